@@ -5,7 +5,7 @@ import { openScreenBrowser } from '../../../test/screen-browser'
 
 /** A page that registers something for pupils, with a played main process that knows `classes`. */
 const SCRIPT = `
-  import { createOperatorForm, registerEach } from '../../registration/kit/operator-form'
+  import { createOperatorForm, registerChosen } from '../../registration/kit/operator-form'
   import { createStudentPicker } from './student-picker'
 
   const at = (id) => document.getElementById(id)
@@ -21,7 +21,7 @@ const SCRIPT = `
         const idsOf = (names) => pupils.filter(({ name }) => names.includes(name)).map(({ id }) => id)
         return { stored: pupils.length - left.length, left: idsOf(left), unconfirmed: idsOf(unconfirmed) }
       }
-      await registerEach(picker, { entry: {}, send, progress, done: (count) => '已为' + count + '名学生登记' })
+      await registerChosen(picker, { entry: {}, send, progress, done: (count) => '已为' + count + '名学生登记' })
     },
   })`
 

@@ -106,7 +106,7 @@ export function createOperatorForm<Choices>({ form, label, isComplete, picker, c
  * and those whose record the school may have all the same are marked. True when everybody is registered: the page then
  * empties its fields.
  */
-export async function registerEach<Entry>(
+export async function registerChosen<Entry>(
   picker: Pick<StudentPicker, 'chosen' | 'choose'>,
   {
     entry,

@@ -9,7 +9,7 @@ import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { createPanes } from '../../../page-kit/panes'
 import { createFormDay } from '../../../registration/kit/form-day'
-import { createOperatorForm, registerEach } from '../../../registration/kit/operator-form'
+import { createOperatorForm, registerChosen } from '../../../registration/kit/operator-form'
 import { pupilKey } from '../../shared/missing-homework'
 import { COMMON_SUBJECTS, isCommon } from '../../shared/subjects'
 import { chooseOtherSubject } from './other-subjects'
@@ -75,7 +75,7 @@ function isComplete(): boolean {
 
 async function submit(operatorCode: string, progress: (text: string) => void) {
   const context = { classId, date: day.value, subject }
-  const allRegistered = await registerEach(picker, {
+  const allRegistered = await registerChosen(picker, {
     entry: { ...context, operatorCode },
     send: (list) => ask('submit-homework', list),
     idOf: ({ record }) => pupilKey(record),
