@@ -1,16 +1,14 @@
 import type { BrowserWindow, Screen } from 'electron'
-import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import type { AppLockState } from '../shared/channels'
+import { createLockOverlay } from './app-lock-overlay'
 import { type AppLockPayload, createKeptLock, UNLOCKED } from './app-lock-payload'
 import type { TaskbarController } from './app-lock-taskbar'
 import { digestCode, normalizeAppLockCode, opens } from './unlock-code'
 
 const NO_CODE_TEXT = '当前终端没有有效解锁密码，请联系教师重新下发应用锁屏。'
-
-const TAKE_KEYBOARD_EVERY_MS = 1000
 
 export interface AppLockNeeds extends Pick<Core, 'clock' | 'settings' | 'channels' | 'senders' | 'announcer' | 'openPage' | 'layers'> {
   /** The client's window that has the keyboard; none while another program has it. */
@@ -30,11 +28,11 @@ export interface AppLockNeeds extends Pick<Core, 'clock' | 'settings' | 'channel
  * it. Codes are compared here and never reach a page.
  */
 export function createAppLock(needs: AppLockNeeds) {
-  const { clock, channels, senders, announcer, screen, mainWindow, taskbar } = needs
+  const { clock, channels, senders, announcer, layers, screen, mainWindow, taskbar } = needs
   const kept = createKeptLock(needs.settings)
   const masterCode = normalizeAppLockCode(needs.masterCode)
   let lock = UNLOCKED
-  let overlay: BrowserWindow | null = null
+  const overlay = createLockOverlay({ ...needs, displayBounds })
   /** Gives the class back what it was at: the main window as it stood, above it what stood there, and the keyboard where it was. */
   let putBack = () => {}
   const lockPages = senders.page('app-lock', 'dashboard-shell')
@@ -47,96 +45,15 @@ export function createAppLock(needs: AppLockNeeds) {
     announcer.pushToPages(lockPages, 'dashboard-app-lock-control', state())
   }
 
-  function setAppLockWindowMode(locked: boolean): void {
-    const window = mainWindow.current()
-    if (!window) return
-    // A window whose size may not change would keep that of the whole screen.
-    if (!locked) window.setResizable(true)
-    window.setKiosk(locked)
-    if (locked) window.setResizable(false)
-    window.setAlwaysOnTop(locked)
-    window.setMinimizable(!locked)
-    window.setMaximizable(!locked)
-    window.setClosable(!locked)
-  }
-
-  function getAppLockDisplayBounds() {
+  function displayBounds() {
     const shown = mainWindow.current()
     return (shown ? screen.getDisplayMatching(shown.getBounds()) : screen.getPrimaryDisplay()).bounds
-  }
-
-  function openOverlay(): BrowserWindow {
-    const window = needs.openPage({
-      page: 'app-lock',
-      layer: 'lock',
-      options: {
-        ...getAppLockDisplayBounds(),
-        title: '应用锁屏',
-        frame: false,
-        fullscreen: true,
-        kiosk: true,
-        resizable: false,
-        movable: false,
-        minimizable: false,
-        maximizable: false,
-        closable: false,
-        skipTaskbar: true,
-        alwaysOnTop: true,
-      },
-    })
-    // Alt+F4 must not open the lock. The client itself destroys the window, which does not ask this.
-    window.on('close', (event) => event.preventDefault())
-    const stopLooking = every(clock, TAKE_KEYBOARD_EVERY_MS, () => takeKeyboardBack(window))
-    window.once('closed', () => {
-      stopLooking()
-      if (overlay === window) overlay = null
-    })
-    return window
-  }
-
-  /** Takes the keyboard back, so that nobody types blindly into what lies below the lock, such as Windows' "Run". */
-  function takeKeyboardBack(window: BrowserWindow): void {
-    const focused = needs.focusedWindow()
-    if (focused && (focused === window || needs.layers.isAbove(focused, 'lock'))) return
-    // Windows leaves the keyboard with another program, unless a window comes back that was minimised.
-    if (!focused) window.minimize()
-    window.focus()
-  }
-
-  function showOverlay(): void {
-    void taskbar.hide()
-    if (overlay) overlay.setBounds(getAppLockDisplayBounds())
-    else overlay = openOverlay()
-    const bringForward = () => {
-      overlay?.setAlwaysOnTop(true)
-      overlay?.focus()
-    }
-    overlay.setKiosk(true)
-    overlay.show()
-    bringForward()
-    taskbar.hideLater(bringForward)
-  }
-
-  function closeOverlay(): void {
-    overlay?.setKiosk(false)
-    overlay?.destroy()
-    overlay = null
-  }
-
-  /** Returns what gives a window its place among the others again, and the keyboard where it had that. */
-  function rememberPlace(window: BrowserWindow | null, { isTypedIn = false } = {}): () => void {
-    if (!window?.isVisible()) return () => {}
-    const raiseOthers = needs.layers.rememberAbove(window)
-    return () => {
-      if (isTypedIn && !window.isDestroyed() && window.isVisible() && !window.isMinimized()) window.focus()
-      raiseOthers()
-    }
   }
 
   function putUp(next: AppLockPayload): boolean {
     const isNew = !lock.active
     const before = mainWindow.current()
-    const places = [rememberPlace(before), rememberPlace(needs.focusedWindow(), { isTypedIn: true })]
+    const places = [rememberPlace(layers, before), rememberPlace(layers, needs.focusedWindow(), { isTypedIn: true })]
     // Locked before the window comes up, so that nothing puts it away again.
     change(next)
     needs.locked()
@@ -148,16 +65,16 @@ export function createAppLock(needs: AppLockNeeds) {
         for (const takePlace of places) takePlace()
       }
     }
-    setAppLockWindowMode(true)
-    showOverlay()
+    lockWindow(mainWindow.current(), true)
+    overlay.show()
     return putWindowBack !== undefined
   }
 
   function releaseAppLockMode(): void {
     if (!lock.active) return
     change(UNLOCKED)
-    closeOverlay()
-    setAppLockWindowMode(false)
+    overlay.close()
+    lockWindow(mainWindow.current(), false)
     putBack()
     void taskbar.restore()
     needs.unlocked()
@@ -176,7 +93,7 @@ export function createAppLock(needs: AppLockNeeds) {
   // A main window that comes with a new login finds the PC still locked.
   mainWindow.on('created', () => {
     if (!lock.active) return
-    setAppLockWindowMode(true)
+    lockWindow(mainWindow.current(), true)
     putBack = mainWindow.scheduleMinimizeMainToFloatingAfterLoad
   })
   channels.answer('get-app-lock-state', lockPages, state)
@@ -212,9 +129,32 @@ export function createAppLock(needs: AppLockNeeds) {
     letMainWindowClose: () => mainWindow.current()?.setClosable(true),
     /** Call at quitting. The lock stays stored, and is back at the next start. */
     giveScreenBack(): Promise<unknown> | undefined {
-      closeOverlay()
+      overlay.close()
       mainWindow.current()?.setClosable(true)
       return taskbar.ownsTaskbar() ? taskbar.restore() : undefined
     },
+  }
+}
+
+/** Keeps a window on the whole screen, where nobody can close it or put it away, or lets it go again. */
+function lockWindow(window: BrowserWindow | null, locked: boolean): void {
+  if (!window) return
+  // A window whose size may not change would keep that of the whole screen.
+  if (!locked) window.setResizable(true)
+  window.setKiosk(locked)
+  if (locked) window.setResizable(false)
+  window.setAlwaysOnTop(locked)
+  window.setMinimizable(!locked)
+  window.setMaximizable(!locked)
+  window.setClosable(!locked)
+}
+
+/** Returns what gives a window its place among the others again, and the keyboard where it had that. */
+function rememberPlace(layers: Core['layers'], window: BrowserWindow | null, { isTypedIn = false } = {}): () => void {
+  if (!window?.isVisible()) return () => {}
+  const raiseOthers = layers.rememberAbove(window)
+  return () => {
+    if (isTypedIn && !window.isDestroyed() && window.isVisible() && !window.isMinimized()) window.focus()
+    raiseOthers()
   }
 }
