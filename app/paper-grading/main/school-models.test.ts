@@ -13,6 +13,7 @@ test('a busy model is asked again later, and whoever waits for it hears so', asy
   for (const [answers, moments, isGraded] of [
     [[busy(), busy(), busy(), GRADED], [0, 5, 20, 60], true],
     [[busy('', 30_000), GRADED], [0, 30], true],
+    [[busy('', 1000), busy('', 1000), busy('', 1000), GRADED], [0, 1, 16, 56], true],
     [[busy(), busy(), busy(), busy()], [0, 5, 20, 60], false],
     // Nobody waits for an hour, nor for money.
     [[busy('', 3_600_000)], [0], false],

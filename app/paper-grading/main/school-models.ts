@@ -38,9 +38,11 @@ export const createAskModel =
     for (const usual of delayed ? PAUSES_MS : []) {
       if (answer.success || answer.status !== 429 || SPENT.test(answer.message)) break
       const { retryAfterMs = usual } = answer
-      if (retryAfterMs > LONGEST_PAUSE_MS) break
+      // Some gateways say one second each time, however long they stay busy.
+      const ms = usual === PAUSES_MS[0] ? retryAfterMs : Math.max(retryAfterMs, usual)
+      if (ms > LONGEST_PAUSE_MS) break
       delayed?.(true)
-      await pause(clock, retryAfterMs)
+      await pause(clock, ms)
       delayed?.(false)
       answer = await ask()
     }
