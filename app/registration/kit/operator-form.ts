@@ -26,7 +26,7 @@ export interface OperatorFormOptions<Choices> {
   isComplete: () => boolean
   /**
    * The pupils to register. They stay chosen for ten minutes when somebody looks at another tool, and `choices` with them. On a new
-   * day the form is as it was at the beginning.
+   * day all of it is emptied, once nobody has touched the page for ten minutes.
    */
   picker?: StudentPicker
   /** What else is chosen in the fields. */

@@ -41,7 +41,7 @@ export function createKeptLock(settings: Settings) {
   return {
     keep(lock: AppLockPayload): void {
       try {
-        // Nobody could open a lock without a code after a restart.
+        // Without a code of its own, a lock opens only by the school's code, which not every PC has.
         if (lock.active && lock.unlockCodeHash) settings.setSync(APP_LOCK_PERSISTENCE_KEY, lock)
         else if (settings.hasSync(APP_LOCK_PERSISTENCE_KEY)) settings.unsetSync(APP_LOCK_PERSISTENCE_KEY)
       } catch (error) {

@@ -24,7 +24,7 @@ import { createUpdateVerifier } from './update-verifier'
 const SERVER_CHECK_TIMEOUT_MS = 8000
 const START_NOTE_DELAY_MS = 5000
 const DAY_MS = 86_400_000
-/** The longest time that the client takes to come back, even on a slow PC. */
+/** How long after an installer has failed a start says so: the client needs less to come back, even on a slow PC. */
 const COMES_BACK_WITHIN_MS = 5 * 60_000
 const NOT_STARTED = '安装程序没有启动，可能被安全软件拦下，请联系管理员'
 /** Pages that are on the screen all day, and are loaded anew as soon as new ones were installed. */
