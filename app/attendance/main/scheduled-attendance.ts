@@ -62,7 +62,7 @@ export interface ScheduledAttendanceNeeds {
   history: Pick<AttendanceHistory, 'readDay' | 'invalidate'>
 }
 
-/** Asks the class at set times whether all are there. When nobody answers, all count as present. */
+/** Asks the class at set times whether all are there. If the class has chosen so, all count as present when nobody answers. */
 export function createScheduledAttendance(core: Core, { confirmations, connection, classData, history }: ScheduledAttendanceNeeds) {
   const { channels, senders, announcer } = core
   const { clock } = confirmations
@@ -270,7 +270,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       },
     })
 
-  /** Ends the countdown for good, since somebody marks who is missing, and makes the window large enough for that. */
+  /** Ends the countdown for good, and makes the window large enough to mark who is missing. */
   function pause(popup: AttendancePopup): void {
     const { task, window } = popup
     if (task.paused) return

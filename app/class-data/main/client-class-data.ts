@@ -26,7 +26,7 @@ import { LINE_STANDS, type Line } from './line'
 interface Entry {
   data: ClassDataEnvelope | null
   at?: number
-  /** Not confirmed by the school under this login. */
+  /** The school has not confirmed it under this login, or could not when it was last asked. */
   stale: boolean
   /** The school says it has changed since it was read. */
   dirty: boolean

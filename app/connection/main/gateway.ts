@@ -13,7 +13,7 @@ import type { GatewaySocket, OpenGatewaySocket } from './gateway-socket'
 import type { SchoolServer } from './server-config'
 import type { RouteManager } from './service-routes'
 
-/** How often an accepted connection sends a ping and a heartbeat. */
+/** How often a connection sends a ping, and a heartbeat if one is due. */
 const REALTIME_HEARTBEAT_INTERVAL_MS = 60_000
 /** A connection whose identity is not accepted by then is replaced. */
 const REALTIME_IDENTITY_TIMEOUT_MS = 20_000

@@ -180,7 +180,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     await kept
   }
 
-  /** An answer counts at once, but nobody is told so before the disk has it. */
+  /** An answer counts at once and is on view, but its device is told so only once the disk has it. */
   async function keep(question: QuizQuestion, slot: string, answer: QuizAnswer): Promise<void> {
     const previous = question.answers[slot]
     const presses = heard.get(answer.deviceId)

@@ -23,7 +23,7 @@ export interface AnswerDevice extends Offered {
   enabled: boolean
   paused: boolean
   createdAt: number
-  /** When it last proved who it is, by the steady clock; 0 since the client's start, or while it is paused. */
+  /** When it last proved who it is, by the steady clock; 0 if it has not since the client's start, or while it is paused. */
   lastSeen: number
   tokenHash?: string
   /** The token itself, until the device has used it once. */
@@ -200,7 +200,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
     else refuseWith(429, '待连接设备过多')
   }
 
-  /** Forgets who has announced himself long ago. */
+  /** Forgets whoever has not announced himself for half a minute. */
   function forgetGone(): void {
     const gone = Object.values(offers).filter(({ seenAt }) => now() - seenAt > PRESENT_MS)
     for (const { id } of gone) withdraw(id)
