@@ -10,6 +10,7 @@ import { isAccepted } from '../../connection/shared/envelope'
 import { type Clock, pause } from '../../desktop/main/clock'
 import { syncFile } from '../../desktop/main/files'
 import type { DownloadStep } from '../shared/channels'
+import type { FileHeaders } from '../shared/file-name'
 import { type FilePlace, putInPlace, type ReleasePlace } from './file-place'
 
 const RETRIES = 3
@@ -21,8 +22,10 @@ const SILENCE_MS = 60_000
 const MOST_BYTES = 2 ** 30
 const PARTIAL = /^[\da-f-]{36}\.part$/
 
-export interface Download extends FilePlace {
+export interface Download extends Omit<FilePlace, 'name'> {
   url: string
+  /** The file's name, or how it follows from what the server says of the file. */
+  name: string | ((headers: FileHeaders) => string)
   report?: (step: DownloadStep) => void
 }
 
@@ -78,7 +81,7 @@ export function createDownloadFile({
     }
   }
 
-  async function attempt({ url, report = () => {}, ...place }: Download): Promise<string> {
+  async function attempt({ url, report = () => {}, name, ...place }: Download): Promise<string> {
     const { folder } = place
     report({ status: 'started', message: '开始下载文件' })
     const reply = await open(url, report)
@@ -99,21 +102,21 @@ export function createDownloadFile({
       },
     })
     // The file has another name until it is whole, so that nobody opens or prints half of it.
-    const name = `${randomUUID()}.part`
-    const partial = join(folder, name)
-    underWay.add(name)
+    const partialName = `${randomUUID()}.part`
+    const partial = join(folder, partialName)
+    underWay.add(partialName)
     try {
       mkdirSync(folder, { recursive: true })
       removeLeftovers(folder)
       await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
       await syncFile(partial)
-      return await putInPlace(partial, place, { release, platform })
+      return await putInPlace(partial, { ...place, name: typeof name === 'string' ? name : name(reply.headers) }, { release, platform })
     } catch (error) {
       throw new DownloadFailure(reasonOf(error as NodeJS.ErrnoException), (error as NodeJS.ErrnoException).code)
     } finally {
       // Where this fails, the next download removes the file.
       await rm(partial, { force: true }).catch(() => {})
-      underWay.delete(name)
+      underWay.delete(partialName)
     }
   }
 

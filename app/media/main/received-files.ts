@@ -1,6 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import type { PrintOptions, ReceivedFile } from '../shared/channels'
-import { nameInAddress, safeFileName } from '../shared/file-name'
+import { type FileHeaders, nameOfReceived, safeFileName } from '../shared/file-name'
 import type { Download, DownloadFile } from './download'
 import type { KeptFiles } from './kept-files'
 
@@ -34,7 +34,7 @@ export function createReceivedFiles({
     return path
   }
 
-  async function fetchInto(folder: string, wanted: { file: string; url: string; name: string }): Promise<string> {
+  async function fetchInto(folder: string, wanted: { file: string; url: string; name: Download['name'] }): Promise<string> {
     try {
       return await fetchFile({ ...wanted, folder })
     } catch (error) {
@@ -46,8 +46,8 @@ export function createReceivedFiles({
   }
 
   /** What a file is called on this PC. */
-  const nameFor = ({ url, fileName }: { url: string; fileName: string }): string =>
-    safeFileName(fileName || nameInAddress(url), platform) || `download_${clock.now()}`
+  const nameFor = (file: { url: string; fileName: string }, headers?: FileHeaders): string =>
+    safeFileName(nameOfReceived(file, headers), platform) || `download_${clock.now()}`
 
   return {
     nameFor,
@@ -59,7 +59,8 @@ export function createReceivedFiles({
      */
     async receive({ file, url, fileName, printOptions }: ReceivedFile, { isNew = true } = {}): Promise<void> {
       const known = isNew ? null : await keptFiles.findNoted(file)
-      const path = known ?? (await fetchInto(getFileDownloadPath(), { file, url, name: nameFor({ url, fileName }) }))
+      const name = (headers: FileHeaders) => nameFor({ url, fileName }, headers)
+      const path = known ?? (await fetchInto(getFileDownloadPath(), { file, url, name }))
       printFile(path, printOptions).catch((error) => console.error('[media] not printed:', fileName, error))
     },
   }

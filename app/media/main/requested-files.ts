@@ -3,12 +3,13 @@ import type { Speaker } from '../../desktop/main/channels'
 import { refuse } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import type { DownloadStep, FileDownloadRequest } from '../shared/channels'
+import type { Download } from './download'
 import type { FilePlace } from './file-place'
 import type { PrintFile, ReceivedFiles } from './received-files'
 
 /** Fetches the files that pages ask for and tells them how it goes. */
 export function createRequestedFiles({
-  receivedFiles,
+  receivedFiles: { fetchFile, nameFor },
   printFile,
   desktopFolder,
   downloadsFolder,
@@ -25,13 +26,13 @@ export function createRequestedFiles({
 }) {
   async function placeOf(
     { autoSave, saveToDesktop }: FileDownloadRequest,
-    name: string,
+    file: { url: string; fileName: string },
     window: Speaker['window'],
-  ): Promise<FilePlace | null> {
-    if (autoSave) return { folder: saveToDesktop ? desktopFolder() : downloadsFolder(), name }
+  ): Promise<Pick<Download, keyof FilePlace> | null> {
+    if (autoSave) return { folder: saveToDesktop ? desktopFolder() : downloadsFolder(), name: (headers) => nameFor(file, headers) }
     // The system's question would lead past the lock, to all folders of the PC.
     if (isLocked()) refuse('电脑已锁定，解锁后再下载')
-    const chosen = await askWhere(name, window)
+    const chosen = await askWhere(nameFor(file), window)
     return chosen ? { folder: dirname(chosen), name: basename(chosen), replaces: true } : null
   }
 
@@ -41,9 +42,9 @@ export function createRequestedFiles({
     const report = (step: DownloadStep) => reply('file-download-progress', { ...step, file })
     let path: string
     try {
-      const place = await placeOf(request, receivedFiles.nameFor({ url, fileName }), window)
+      const place = await placeOf(request, { url, fileName }, window)
       if (!place) return report({ status: 'cancelled' })
-      path = await receivedFiles.fetchFile({ file: file || url, url, ...place, report })
+      path = await fetchFile({ file: file || url, url, ...place, report })
       report({ status: 'completed', message: '文件下载完成' })
     } catch (error) {
       report({ status: 'error', message: (error as Error).message })

@@ -41,15 +41,73 @@ export function splitFileName(name: string): { stem: string; extension: string }
 }
 
 /** The name of the file that lies at an address. */
-export function nameInAddress(address: string): string {
-  const last =
+export const nameInAddress = (address: string): string =>
+  decoded(
     address
       .replace(/[?#"].*$/s, '')
       .split('/')
-      .pop() ?? ''
+      .pop() ?? '',
+  )
+
+/** What a server answers with a file, as far as it tells what the file is. */
+export interface FileHeaders {
+  'content-disposition'?: string
+  'content-type'?: string
+}
+
+/**
+ * What a file is called that came from outside: as its message says, else as its server or its address does. Windows opens no file
+ * without an extension, so one that has none gets that of the others, or of its type.
+ */
+export function nameOfReceived(
+  { fileName, url }: { fileName: string; url: string },
+  { 'content-disposition': disposition = '', 'content-type': type = '' }: FileHeaders = {},
+): string {
+  const names = [decoded(fileName), nameInHeader(disposition), nameInAddress(url)]
+  const name = names.find(Boolean) ?? ''
+  const [own, ...others] = [name, ...names].map(extensionOf)
+  return name && !own ? name + (others.find(Boolean) ?? EXTENSIONS[type.replace(/;.*$/, '').trim().toLowerCase()] ?? '') : name
+}
+
+/** The extension by which Windows may know a program: the `.2` of `作业3.2` is none. */
+const extensionOf = (name: string) => /\.(?=\d*[a-z])[a-z\d]{1,8}$/i.exec(name)?.[0] ?? ''
+
+/** The name that a server gives a file; `filename*` has it with all its characters. */
+function nameInHeader(disposition: string): string {
+  const [, whole] = /;\s*filename\*\s*=\s*"?utf-8'[^']*'([^";]+)/i.exec(disposition) ?? []
+  const [, quoted, plain] = /;\s*filename\s*=\s*(?:"([^"]*)"|([^;]*))/i.exec(disposition) ?? []
+  return decoded(whole ?? quoted ?? plain?.trim() ?? '')
+}
+
+/** A name that may have been percent-encoded on its way. */
+function decoded(name: string): string {
   try {
-    return decodeURIComponent(last)
+    return decodeURIComponent(name)
   } catch {
-    return last
+    return name
   }
+}
+
+/** What schools send, by its type. */
+const EXTENSIONS: Partial<Record<string, string>> = {
+  'application/pdf': '.pdf',
+  'application/msword': '.doc',
+  'application/vnd.openxmlformats-officedocument.wordprocessingml.document': '.docx',
+  'application/vnd.ms-excel': '.xls',
+  'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet': '.xlsx',
+  'application/vnd.ms-powerpoint': '.ppt',
+  'application/vnd.openxmlformats-officedocument.presentationml.presentation': '.pptx',
+  'application/zip': '.zip',
+  'text/plain': '.txt',
+  'image/jpeg': '.jpg',
+  'image/png': '.png',
+  'image/gif': '.gif',
+  'image/webp': '.webp',
+  'image/heic': '.heic',
+  'video/mp4': '.mp4',
+  'video/quicktime': '.mov',
+  'audio/mpeg': '.mp3',
+  'audio/mp4': '.m4a',
+  'audio/amr': '.amr',
+  'audio/wav': '.wav',
 }
