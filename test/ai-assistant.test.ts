@@ -8,7 +8,7 @@ import { fields, firstText, list, text } from '../app/desktop/shared/read'
 import { listWindows, setDisplays } from '../browser-shell/control'
 import { eventLine } from '../school/features/models'
 import { openClassroom } from './classroom'
-import { filmOf, sheetWithCode } from './film'
+import { filmOf, photoOf, sheetWithCode } from './film'
 import { openClassTool, shownPage } from './main-window'
 import type { Room } from './room'
 import { createTestFolder } from './test-folder'
@@ -194,16 +194,21 @@ test('pictures come as files, by Ctrl+V and from the camera, and go to a model t
   await page.getByRole('button', { name: '确认抓取该区域' }).click()
   await attached.nth(2).waitFor()
 
+  // A phone's photo has more points than a model looks at, and goes to it with each later question too.
+  const photo = photoOf(2600, 300)
+  await page.locator('input[accept="image/*"]').setInputFiles({ name: '照片.png', mimeType: 'image/png', buffer: photo })
+  await attached.nth(3).waitFor()
+
   await askFor(page, '这些题怎么做？')
   await page.getByText('已自动切换到图片模型').waitFor()
   const answer = room.school.models.dictate()
   await page.getByRole('button', { name: '发送' }).click()
   const asked = await answer.asked
-  const [said, first, second, third, words] = partsOf(asked)
+  const [said, first, second, third, fourth, words] = partsOf(asked)
   assert.equal(fields(asked).model, 'glm-4v-school')
   assert.deepEqual(
-    [said, first, second, words],
-    ['我附带了 3 张图片，请结合全部图片一起分析。', ['png', 30, 20], ['png', 30, 20], '这些题怎么做？'],
+    [said, first, second, fourth, words],
+    ['我附带了 4 张图片，请结合全部图片一起分析。', ['png', 30, 20], ['png', 30, 20], ['jpeg', 2200, 254], '这些题怎么做？'],
   )
   const [format, width = 0, height = 0] = third as [string, number, number]
   assert.equal(format, 'jpeg')

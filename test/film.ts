@@ -1,4 +1,5 @@
 import { Byte, Charset, Encoder } from '@nuintun/qrcode'
+import { png } from '../school/png'
 
 // Films in place of a classroom's camera, for machines without one. The browser plays such a film again and again.
 
@@ -54,3 +55,7 @@ export const classAtDesks: Scene = (x, y, second) => {
   if (down > 95 && down < 160 && Math.abs(across) < 50) return column % 2 ? [110, 160, 110] : [130, 110, 170]
   return down >= 160 ? [140, 100, 145] : [180, 124, 130]
 }
+
+/** A picture as large in bytes as a phone's photo of the same size, which cannot be packed smaller. */
+export const photoOf = (width: number, height: number): Buffer =>
+  png(width, height, () => (0x1000000 + Math.floor(Math.random() * 0x1000000)).toString(16).slice(1))

@@ -93,7 +93,10 @@ function letLongRunsBreak(area: HTMLElement): void {
 }
 
 /** A picture that has loaded, as much larger as the screen is read from farther away, and as the question around it is. */
-export function scaleWithScreen({ naturalWidth, style }: HTMLImageElement): void {
+export function scaleWithScreen(picture: HTMLImageElement): void {
+  const area = picture.closest('.question-area')
+  area?.classList.toggle('only-photo', !area.textContent?.trim() && area.querySelectorAll('img').length === 1)
+  const { naturalWidth, style } = picture
   style.width = `calc(${naturalWidth} * var(--unit) * clamp(${LEAST}, var(--question, ${AS_DRAWN}) / ${AS_DRAWN}, ${MOST}))`
 }
 

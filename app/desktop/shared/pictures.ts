@@ -13,6 +13,9 @@ export type PictureWish = {
   maxHeight?: number
 }
 
+/** A photographed page, as small as its words stay legible for a class and for a model. */
+export const LEGIBLE: PictureWish = { type: 'image/jpeg', quality: 0.85, maxWidth: 2200, maxHeight: 2200 }
+
 /** How many bytes a picture from a school may have. */
 export const MAX_BYTES = 12 * 2 ** 20
 /** How many pixels a picture may have: as many as a phone's camera takes. A few kilobytes can stand for gigabytes of colour. */

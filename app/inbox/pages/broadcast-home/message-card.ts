@@ -4,6 +4,7 @@ import { fileSizeText } from '../../../broadcast/shared/display-text'
 import { splitFileName } from '../../../media/shared/file-name'
 import { tell } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
+import { smallPicture } from '../../../page-kit/small-picture'
 import { type InboxMessageRecord, schoolIdOf } from '../../shared/inbox-message'
 import { type FileKind, fileKind, formatUTCDate } from '../../shared/inbox-query'
 import { fileButtons } from './files'
@@ -73,10 +74,6 @@ function drawPreview(message: Pick<InboxMessageRecord, 'mediaUrl' | 'fileName'>,
   const { mediaUrl } = message
   const label = kind === 'image' ? '放大图片' : '播放视频'
   return html`<button class="preview" title=${label} aria-label=${label} @click=${() => showPreview(message, kind)}>
-    ${kind === 'image' ? html`${icon('image')}<img src=${mediaUrl} alt="" draggable="false" @error=${hide} @load=${show}>` : html`<video src=${mediaUrl} preload="metadata" muted></video>${icon('play')}`}
+    ${kind === 'image' ? html`${icon('image')}${smallPicture(mediaUrl)}` : html`<video src=${mediaUrl} preload="metadata" muted></video>${icon('play')}`}
   </button>`
 }
-
-/** Hides a picture that cannot be loaded: the icon in its place stays. */
-const hide = ({ target }: Event) => (target as HTMLElement).classList.add('missing')
-const show = ({ target }: Event) => (target as HTMLElement).classList.remove('missing')
