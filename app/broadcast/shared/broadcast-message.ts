@@ -2,7 +2,7 @@ import { isStudentPointsRewardPayload } from '../../connection/shared/points-rew
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { PrintOptions } from '../../media/shared/channels'
-import { isPictureName } from '../../media/shared/file-name'
+import { isPictureName, nameInAddress } from '../../media/shared/file-name'
 import { resolveBroadcastSender } from './broadcast-sender'
 
 /** An id as the server gave it: it goes back in the same form and is compared as text. Empty when there is none. */
@@ -101,12 +101,18 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
     firstText(metadata, 'ttsVoiceKey', 'tts_voice_key')
   const content = words(top.mediaUrl) || words(top.content) || words(metadata.content)
   const sender = resolveBroadcastSender(frame)
+  const kind = kindOf(text(either('messageType', 'message_type') ?? metadata.type) || 'text')
+  const mediaUrl = text(either('mediaUrl', 'media_url'))
+  const fileName = text(first(top, 'fileName', 'file_name') ?? first(metadata, 'fileName', 'originalName'))
+  const fileType = text(metadata.fileType)
+  const nameThere = nameInAddress(mediaUrl || content)
+  const isForeign = ['image', 'audio'].includes(kind) && isForOtherPrograms(fileType, fileName || nameThere)
 
   return {
     ...Object.fromEntries(Object.entries(metadata).filter(([name]) => !OTHER_NAMES.includes(name))),
     id: idOf(first(top, 'messageId', 'message_id') ?? first(metadata, 'messageId', 'message_id', 'id')),
     classId: idOf(either('classId', 'class_id') ?? first(metadata, 'targetClassId', 'target_class_id') ?? classId),
-    type: kindOf(text(either('messageType', 'message_type') ?? metadata.type) || 'text'),
+    type: isForeign ? 'file' : kind,
     displayMode: text(either('displayMode', 'display_mode')) || 'banner',
     needsConfirmation: flag('needs_confirmation', 'needsConfirmation'),
     enableTTS: flag('enableTTS', 'enableTts', 'enable_tts'),
@@ -116,10 +122,10 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
     title: words(top.title) || words(metadata.title),
     content,
     message: words(top.content) || words(metadata.message) || words(metadata.content) || content,
-    mediaUrl: text(either('mediaUrl', 'media_url')),
+    mediaUrl,
     textDescription: words(metadata.textDescription),
-    fileName: text(first(top, 'fileName', 'file_name') ?? first(metadata, 'fileName', 'originalName')),
-    fileType: text(metadata.fileType),
+    fileName: fileName || (isForeign ? nameThere : ''),
+    fileType,
     fileSize: amount(metadata.fileSize),
     contentError: text(metadata.contentError),
     imageGroup: list(metadata.imageGroup).slice(0, MOST_PICTURES).map(imageGroupEntry),
@@ -136,6 +142,9 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
     bannerRotationElapsedMs: 0,
   }
 }
+
+/** Whether no page can show or play a file, by its type or its name: some phones take such photos, some chats such recordings. */
+const isForOtherPrograms = (...given: string[]) => given.some((one) => /\b(hei[cf]|tiff?|amr|wma)$/i.test(one))
 
 function kindOf(word: string): BroadcastKind {
   const known = KINDS.find((kind) => kind === word)
@@ -175,7 +184,8 @@ export function expiryOf(record: unknown): number {
 
 /** A picture: its type says so, or its name where the sender gave no type. */
 export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boolean {
-  return type === 'image' || (type === 'file' && (/image/i.test(fileType) || isPictureName(fileName)))
+  if (type !== 'file' || isForOtherPrograms(fileType, fileName)) return type === 'image'
+  return /image/i.test(fileType) || isPictureName(fileName)
 }
 
 /** Office documents are meant for paper: one copy, whatever the message says. */

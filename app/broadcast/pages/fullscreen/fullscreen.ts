@@ -7,22 +7,14 @@ import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { writtenText } from '../../../page-kit/written-text'
 import { type BroadcastMessage, isImageFile } from '../../shared/broadcast-message'
-import { fileTypeIcon, headingOf, plainTextOf } from '../../shared/display-text'
+import { headingOf, mediaAddress, plainTextOf } from '../../shared/display-text'
 import { speechOf } from '../../shared/message-speech'
 import { createCloseCountdown } from '../close-countdown'
-import {
-  actionButton,
-  applyBroadcastTheme,
-  downloadButton,
-  senderPicture,
-  showUndelivered,
-  sign,
-  speak,
-  videoPlayer,
-  voicePlayer,
-} from '../display'
+import { applyBroadcastTheme, senderPicture, showUndelivered, speak, voicePlayer } from '../display'
 import { followFontSize } from '../font-size'
 import { scrollByItself } from '../self-scrolling'
+import { fileCard } from './file-card'
+import { showFilm } from './film'
 import { ownCountdownText } from './own-countdown'
 import { showPictures } from './pictures'
 
@@ -82,24 +74,15 @@ function senderOf(message: BroadcastMessage) {
 }
 
 function showContent(message: BroadcastMessage) {
-  const { type, fileType, fileName, textDescription } = message
+  const { type, fileType, textDescription } = message
   if (type === 'image_group' || isImageFile(message)) return showPictures(content, message)
   if (type === 'audio')
     return render(html`<div class="document">${icon('microphone')}<b>语音消息</b>${voicePlayer(message)}</div>`, content)
   if (type === 'file' && fileType.toLowerCase().includes('video')) {
-    return render(videoPlayer(message), content)
+    const unseen = fileCard(message, '这台电脑放不出视频的画面，可以下载后用其他播放器打开')
+    return showFilm(content, mediaAddress(message.content), unseen)
   }
-  if (type === 'file') {
-    return render(
-      html`<div class="document">
-        ${sign(fileTypeIcon(fileType))}
-        <b class="text">${fileName || '未命名文件'}</b>
-        <p class="text">${textDescription.trim() || '收到文件，请下载查看'}</p>
-        ${downloadButton(message, '下载文件', actionButton(message))}
-      </div>`,
-      content,
-    )
-  }
+  if (type === 'file') return render(fileCard(message, textDescription.trim() || '收到文件，请下载查看'), content)
   const heading = headingOf(message)
   render(
     html`<div class="words">${heading && html`<h1 class="text">${heading}</h1>`}<p class="text">${writtenText(plainTextOf(message))}</p></div>`,

@@ -3,7 +3,10 @@ import { test } from 'node:test'
 import { inSight, turned, WHOLE, zoomed } from './view'
 
 test('however far a picture is flung, part of it stays in sight', () => {
-  const [stage, portrait] = [[1000, 600] as [number, number], [300, 600] as [number, number]]
+  const [stage, portrait] = [
+    [1000, 600],
+    [300, 600],
+  ] as const
   const flung = { ...WHOLE, x: 9000, y: -9000 }
   assert.deepEqual(inSight(flung, stage, portrait), { ...WHOLE, x: 590, y: -540 })
   assert.deepEqual(inSight(turned(flung, 90), stage, portrait), { ...turned(WHOLE, 90), x: 740, y: -390 })
