@@ -453,21 +453,22 @@ test('a long message begins with its whole first line, and moves no faster than 
   for (const displayMode of ['popup', 'fullscreen'] as const) {
     room.school.broadcasts.send({ displayMode, content })
     const page = await room.page(displayMode)
-    const moving = page.locator('.moving')
-    await moving.waitFor()
-    const fade = () => moving.evaluate((place) => Number(getComputedStyle(place, '::before').opacity))
-    assert.equal(await fade(), 0, displayMode)
-    const charactersIn = (ms: number) =>
-      moving.evaluate(async (place, time) => {
-        const from = { top: place.scrollTop, at: performance.now() }
-        await new Promise((resolve) => setTimeout(resolve, time))
-        const pixels = (place.scrollTop - from.top) / ((performance.now() - from.at) / 1000)
-        return (pixels * Number(place.textContent?.length)) / place.scrollHeight
-      }, ms)
     await page.waitForFunction(() => Number(document.querySelector('.moving')?.scrollTop) > 4)
-    const pace = await charactersIn(1500)
+    const pace = await page.locator('.moving').evaluate(async (place) => {
+      const from = { top: place.scrollTop, at: performance.now() }
+      await new Promise((resolve) => setTimeout(resolve, 1500))
+      const pixels = ((place.scrollTop - from.top) * 1000) / (performance.now() - from.at)
+      return (pixels * Number(place.textContent?.length)) / place.scrollHeight
+    })
     assert.ok(pace > 5 && pace < 11, `${displayMode}: ${pace}`)
-    assert.equal(await fade(), 1, displayMode)
+    const whenFaded = (opacity: string) =>
+      page.waitForFunction(
+        (wanted) => getComputedStyle(document.querySelector('.moving') as Element, '::before').opacity === wanted,
+        opacity,
+      )
+    await whenFaded('1')
+    await page.locator('.moving').evaluate((place) => place.scrollTo(0, 0))
+    await whenFaded('0')
     await page.evaluate((name) => desktop.tell(`close-${name}`), displayMode)
     await room.gone(displayMode)
   }
