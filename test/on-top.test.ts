@@ -50,6 +50,26 @@ test('a popup and a banner stay in front of a message that fills the screen, eve
   assert.deepEqual([await inSight(room, 'popup'), await inSight(room, 'banner')], ['popup', 'banner'])
 })
 
+test('a question begins below a banner, and has its room back afterwards', async () => {
+  const room = await openClassroom({ loggedIn: true, size: { width: 1366, height: 768 } })
+  await room.school.connected()
+  room.school.questions.send('分数练习', [0])
+  const question = await room.page('question-display')
+  const topOf = async () => (await question.getByText('看图').first().boundingBox())?.y ?? 0
+  await question.locator(READY).getByText('看图').first().waitFor()
+  const before = await topOf()
+  room.school.broadcasts.send({ content: '请到操场集合' })
+  const banner = await room.page('banner')
+  await banner.getByText('请到操场集合').waitFor()
+  await room.letPass(2500)
+  const { bounds } = (await listWindows(room.client.process)).find(({ page }) => page === 'banner') ?? assert.fail()
+  assert.ok((await topOf()) >= bounds.height)
+  await banner.locator(READY).getByRole('button', { name: '关闭', exact: true }).click()
+  await room.gone('banner')
+  await room.letPass(2500)
+  assert.equal(await topOf(), before)
+})
+
 test('after a lock the class has the question again that it was working on, and not the session behind it', async () => {
   const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
   const { school } = room

@@ -183,6 +183,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
         origin: priority === 'immediate' ? 'live' : 'local',
         state: 'shown',
         corner: page === 'popup' ? window.getBounds() : undefined,
+        place: page === 'banner' ? window.getBounds() : undefined,
         fillsScreen: fillsScreen(page),
       }),
     ),

@@ -10,6 +10,7 @@ const bridge: QuestionDisplayBridge = {
   close: teller('close-question-display'),
   minimize: teller('minimize-question-display'),
   onUpdate: hearer('dynamic-desktop-question-updated'),
+  onTopCovered: hearer('question-top-covered'),
   typesetter: asker('get-typesetter-url'),
 }
 

@@ -27,7 +27,7 @@ export type CreateFullWindow = (create: (options: BrowserWindowConstructorOption
  * While the client is locked, they wait.
  */
 export function createPresentation(
-  { clock, supervision, quit, layers }: Pick<Core, 'clock' | 'supervision' | 'quit' | 'layers'>,
+  { clock, supervision, quit, layers, stage, announcer }: Pick<Core, 'clock' | 'supervision' | 'quit' | 'layers' | 'stage' | 'announcer'>,
   { floatingWindows }: Pick<Widgets, 'floatingWindows'>,
 ) {
   const hold = createTopmost(clock)
@@ -47,6 +47,18 @@ export function createPresentation(
     if (window.isMinimized()) window.restore()
     window.show()
     hold(window, { focus: true, letGoAfterMs: LET_GO_AFTER_MS })
+  }
+
+  /** How much of its upper edge each window knows to be covered. */
+  const covered = new WeakMap<BrowserWindow, number>()
+
+  /** Tells a window's page how far down banners reach, which would lie on the first line of the question. */
+  function tellOfBanners(window: BrowserWindow): void {
+    const banners = stage.now().flatMap(({ kind, place }) => (kind === 'broadcast' && place ? place.y + place.height : []))
+    const height = Math.max(0, ...banners)
+    if (!isSeen(window) || !ready.has(window) || height === (covered.get(window) ?? 0)) return
+    covered.set(window, height)
+    announcer.pushToWindow(window, 'question-top-covered', height / window.webContents.getZoomFactor())
   }
 
   function watch(window: BrowserWindow): BrowserWindow {
@@ -71,6 +83,7 @@ export function createPresentation(
   quit.stopAtQuit(
     every(clock, LOOK_EVERY_MS, () => {
       for (const window of [...waiting]) present(window)
+      windows.forEach(tellOfBanners)
     }),
   )
 

@@ -29,6 +29,7 @@ export interface QuestionDisplayBridge {
   close(): void
   minimize(): void
   onUpdate(hear: (revision: number) => void): () => void
+  onTopCovered(hear: (height: number) => void): () => void
   typesetter(): Promise<string>
 }
 
@@ -97,6 +98,8 @@ declare module '../../desktop/shared/channels' {
      */
     'dynamic-desktop-question-updated': (revision: number) => void
     'teacher-paper-updated': () => void
+    /** To the windows that fill the screen with questions: banners cover so many pixels at the top. */
+    'question-top-covered': (height: number) => void
     /** The window was asked for again, perhaps for another question: read what it is for. */
     'pushed-question-ai-updated': () => void
   }

@@ -7,6 +7,7 @@ import { findTypesetterBy } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { QuestionDisplayBridge } from '../../shared/channels'
 import type { DesktopQuestionAction, QuestionDisplayView, ShownQuestion } from '../../shared/question-display'
+import { clearTop } from '../clear-top'
 import { createPictures } from './pictures'
 import { kindOf } from './question-pane'
 import { createSheets, isOnly } from './sheets'
@@ -167,6 +168,10 @@ element('minimize').onclick = () => questionDisplay.minimize()
 findTypesetterBy(questionDisplay.typesetter)
 document.addEventListener('desktop-question-math-ready', sheets.fit)
 window.addEventListener('resize', sheets.fit)
+questionDisplay.onTopCovered((height) => {
+  clearTop(height)
+  sheets.fit()
+})
 questionDisplay.onUpdate((revision) => {
   if (revision !== view?.revision) void read()
   else if (pictures.forgetFailed()) {

@@ -7,6 +7,7 @@ import { typesetFormulas } from '../../../page-kit/question-text'
 import { safeHtml } from '../../../page-kit/safe-html'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { PAPER_PICTURE, type PaperView } from '../../shared/teacher-paper'
+import { clearTop } from '../clear-top'
 
 const button = (id: string) => element(id) as HTMLButtonElement
 const area = element('area')
@@ -134,5 +135,9 @@ button('close').onclick = () => tell('close-teacher-paper')
 takeNoPress()
 document.addEventListener('desktop-question-math-ready', () => fitQuestion(area))
 window.addEventListener('resize', () => fitQuestion(area))
+listen('question-top-covered', (height) => {
+  clearTop(height)
+  fitQuestion(area)
+})
 listen('teacher-paper-updated', () => void read())
 void read()
