@@ -3,22 +3,22 @@ import type { Frame } from 'playwright-core'
 import type { Room } from './room'
 
 declare const stand: {
-  lay(sheet: number, code?: number[][]): number
+  lay(sheet: number, codes: number[][][]): number
   push(by: number): void
   light(grey: number, side: number): void
   dim(): void
   photo(): string
 }
 
-/** Gives the page that grades papers a document camera of the test's own, on which `lay` puts sheets. Call before the page is opened. */
+/** Gives the pages that collect papers a document camera of the test's own, on which `lay` puts sheets. Call before they are opened. */
 export const playDocumentCamera = (room: Pick<Room, 'screen'>) => room.screen.context().addInitScript(playStand)
 
 /**
- * Lays the sheet with this number under the camera, or takes all away for 0. The sheet may have a code, as pupils' homework has.
- * Answers when that was, by the page's clock.
+ * Lays the sheet with this number under the camera, or takes all away for 0. The sheet may have a code, as pupils' homework has, and
+ * that of another one may look out beside it. Answers when that was, by the page's clock.
  */
-export const lay = (page: Frame, sheet: number, code = ''): Promise<number> =>
-  page.evaluate(([next, modules]) => stand.lay(next, modules), [sheet, code ? modulesOf(code) : undefined] as const)
+export const lay = (page: Frame, sheet: number, ...codes: string[]): Promise<number> =>
+  page.evaluate(([next, all]) => stand.lay(next, all), [sheet, codes.map(modulesOf)] as const)
 
 /** Somebody touches what lies there: it moves by so many pixels of 1,280. */
 export const push = (page: Frame, by: number): Promise<void> => page.evaluate((pixels) => stand.push(pixels), by)
@@ -59,11 +59,11 @@ function modulesOf(text: string): number[][] {
 
 /** Runs in every page. */
 function playStand(): void {
-  if (!location.pathname.endsWith('/ai-grading.html')) return
+  if (!/\/(ai-grading|homework)\.html$/.test(location.pathname)) return
   const canvas = Object.assign(document.createElement('canvas'), { width: 640, height: 360 })
   const drawing = canvas.getContext('2d') as CanvasRenderingContext2D
   // A sheet still lies there when the client comes back.
-  let [sheet, code]: [number, number[][]?] = JSON.parse(localStorage.stand ?? '[0]')
+  let [sheet, codes]: [number, number[][][]] = JSON.parse(localStorage.stand ?? '[0, []]')
   let pushed = 0
   let lamp = [0, 0]
   let grain: HTMLCanvasElement | undefined
@@ -96,22 +96,24 @@ function playStand(): void {
     }
     // Its number, and its code in the corner.
     for (let bit = 0; bit < 6; bit++) if (sheet & (2 ** bit)) fill('#2d2d2d', 182 + bit * 24, 328, 16, 14)
-    if (!code) return
-    const size = Math.floor(140 / (code.length + 8))
-    fill('#e1e1e1', 320, 18, 146, 146)
-    for (const [row, modules] of code.entries())
-      for (const [column, isDark] of modules.entries())
-        if (isDark) fill('#2d2d2d', 322 + (column + 4) * size, 20 + (row + 4) * size, size, size)
+    for (const [order, code] of codes.entries()) {
+      const size = Math.floor(140 / (code.length + 8))
+      const left = 320 + order * 160
+      fill('#e1e1e1', left, 18, 146, 146)
+      for (const [row, modules] of code.entries())
+        for (const [column, isDark] of modules.entries())
+          if (isDark) fill('#2d2d2d', left + 2 + (column + 4) * size, 20 + (row + 4) * size, size, size)
+    }
   }
   // A camera gives pictures whether anything moves or not.
   setInterval(draw, 200)
   draw()
   navigator.mediaDevices.getUserMedia = async () => canvas.captureStream()
-  const lay = (next: number, modules?: number[][]) => {
+  const lay = (next: number, all: number[][][]) => {
     sheet = next
-    code = modules
+    codes = all
     pushed = 0
-    localStorage.stand = JSON.stringify([sheet, code])
+    localStorage.stand = JSON.stringify([sheet, codes])
     draw()
     return performance.now()
   }

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
+import { lay, playDocumentCamera } from './document-camera'
 import { filmOf, sheetWithCode } from './film'
 import { openClassTool, readUnregistered } from './main-window'
 import type { RoomOptions } from './room'
@@ -136,4 +137,20 @@ test('a code held in front of the camera lights its pupil; an answer that gets l
   await page.getByText('发现今日已有该科目收作业记录').waitFor()
   await press(page, '确定')
   await page.getByText('重复 丁诺').waitFor()
+})
+
+test('of two sheets in the picture neither is marked, until one is gone', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  await playDocumentCamera(room)
+  await room.school.connected()
+  const page = await openClassTool(room, '收作业')
+  const [below, above] = ['丁诺', '苏睿'].map((name) => room.school.homework.codeOf(name)) as [string, string]
+  await press(page, '开始扫码收作业')
+  await page.getByText('名单将实时点亮更新').waitFor()
+  await lay(page, 1, above, below)
+  await page.getByText('画面里有两份作业的二维码，请只留一份').waitFor()
+  await wait(3000)
+  await lay(page, 1, above)
+  await page.getByText('已收 苏睿').waitFor()
+  assert.deepEqual(room.school.homework.onDesk(room.school.classId).sessions[0]?.received, ['苏睿'])
 })

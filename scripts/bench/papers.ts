@@ -13,7 +13,7 @@ import { median } from './median'
 import { grownMegabytes } from './memory'
 
 declare const paperGrading: PaperGradingBridge
-declare const stand: { lay(sheet: number): number }
+declare const stand: { lay(sheet: number, codes: []): number }
 
 /** About a year of one class. */
 const PAPERS = 5000
@@ -223,7 +223,7 @@ async function photographSheets(page: Frame): Promise<number> {
     await page.getByText('请放上作业').waitFor()
     times.push(
       await page.evaluate(async (sheet) => {
-        const from = stand.lay(sheet)
+        const from = stand.lay(sheet, [])
         // While one photo is on its way, nobody takes another one.
         const button = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '手动拍照')
         while (!button?.disabled) await new Promise((resolve) => setTimeout(resolve, 5))

@@ -1,4 +1,4 @@
-import { binarize, Charset, Decoder, Detector, grayscale } from '@nuintun/qrcode'
+import { type BitMatrix, binarize, Charset, Decoder, Detector, grayscale } from '@nuintun/qrcode'
 
 /** How long to try all that looks like a code. A busy picture has many such places, and trying all of them may take seconds. */
 const PATIENCE_MS = 150
@@ -17,24 +17,45 @@ const decoder = new Decoder({
   },
 })
 
+/** A picture in shades of grey, one byte for each point. */
+export interface Greys {
+  data: Uint8Array
+  width: number
+  height: number
+}
+
+export const greysOf = (picture: ImageData): Greys => ({ data: grayscale(picture), width: picture.width, height: picture.height })
+
 /** The text of a QR code somewhere in a picture, however it lies; dark on light or light on dark. */
-export function readQr(picture: ImageData, patienceMs = PATIENCE_MS): string | undefined {
-  const bits = binarize(grayscale(picture), picture.width, picture.height)
+export const readQr = (picture: ImageData, patienceMs?: number): string | undefined => readQrs(greysOf(picture), patienceMs)[0]
+
+/** The texts of all codes in a picture. Those light on dark count only where there is no other. */
+export function readQrs({ data, width, height }: Greys, patienceMs = PATIENCE_MS): string[] {
+  const bits = binarize(data, width, height)
   const end = performance.now() + patienceMs
   const read = () => {
+    const texts: string[] = []
     const places = new Detector().detect(bits)
     let tries = 0
-    for (let place = places.next(); !place.done && (tries++ < LEAST_TRIES || performance.now() < end); place = places.next(false)) {
-      try {
-        return decoder.decode(place.value.matrix).content
-      } catch {
-        // The pattern only looked like a code.
-      }
+    let isRead = false
+    for (let place = places.next(); !place.done && (tries++ < LEAST_TRIES || performance.now() < end); place = places.next(isRead)) {
+      const text = decode(place.value.matrix)
+      isRead = text !== undefined
+      if (text !== undefined) texts.push(text)
     }
-    return undefined
+    return texts
   }
-  const text = read()
-  if (text !== undefined) return text
+  const texts = read()
+  if (texts.length) return texts
   bits.flip()
   return read()
+}
+
+function decode(matrix: BitMatrix): string | undefined {
+  try {
+    return decoder.decode(matrix).content
+  } catch {
+    // It only looked like a code.
+    return undefined
+  }
 }

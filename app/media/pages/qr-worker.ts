@@ -1,5 +1,12 @@
-import { readQr } from '../kit/read-qr'
+import { findCodes } from '../kit/find-codes'
+import { createGreying, type Still } from '../kit/still'
 
-// Reads codes for pages on a thread of its own (`../kit/qr-reader.ts`).
+// Looks for codes for pages on a thread of its own (`../kit/code-finder.ts`).
 
-addEventListener('message', ({ data }: MessageEvent<ImageData>) => postMessage(readQr(data)))
+const greying = createGreying()
+
+addEventListener('message', ({ data: { still, isThorough } }: MessageEvent<{ still: Still; isThorough: boolean }>) => {
+  const greys = greying(still)
+  still.picture.close()
+  postMessage(findCodes(greys, { isThorough }))
+})

@@ -15,10 +15,11 @@ import { icon } from '../../../page-kit/icons'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { speak } from '../../../speech/kit/speech'
 import { pupilKey } from '../../shared/missing-homework'
+import { TWO_SHEETS } from '../../shared/receipt-code'
 import type { Receipt, ReceiptProgress, ReceiptScan } from '../../shared/receipts'
 import { HOMEWORK_SUBJECTS, PRIMARY_SUBJECTS } from '../../shared/subjects'
-import { findCodes } from './code-finder'
 import { createCodeGate } from './code-gate'
+import { watchCodes } from './code-watch'
 
 const POINTS = [0.1, 0.5, 1, 1.5, 2, 3, 5]
 const MOST_RECENT = 25
@@ -53,6 +54,8 @@ export function createReceipts(picker: () => StudentPicker) {
   let latest = ''
   let recent: Entry[] = []
   let tone: Tone = 'idle'
+  /** Two sheets are in the picture. */
+  let isDoubled = false
   let report = ''
 
   const scanner = element('scanner')
@@ -65,6 +68,10 @@ export function createReceipts(picker: () => StudentPicker) {
     send: scan,
     rested() {
       tone = 'idle'
+      draw()
+    },
+    doubled(isSo) {
+      isDoubled = isSo
       draw()
     },
   })
@@ -99,7 +106,7 @@ export function createReceipts(picker: () => StudentPicker) {
       report = text
       drawScanner()
     }
-    await findCodes(video, { isWanted: () => !isOver(), found: (code) => void take(code), report: tell })
+    await watchCodes(video, { isWanted: () => !isOver(), found: (codes) => void take(codes), report: tell })
   }
 
   /** Goes on with today's session, or begins one. Returns what went wrong. */
@@ -298,12 +305,16 @@ export function createReceipts(picker: () => StudentPicker) {
     const [first, ...others] = recent
     const entry = ({ text, points: given, tone: kind, at }: Entry) =>
       html`<li data-tone=${kind}><b>${text}</b>${given ? html`<i>+${given}分</i>` : nothing}<time>${chinaDateTime(at).slice(11)}</time></li>`
-    return html`<div class="camera" data-tone=${tone}>${cameraPicture(camera.state(), camera.stop)}
+    return html`<div class="camera" data-tone=${isDoubled ? 'doubled' : tone}>${cameraPicture(camera.state(), camera.stop)}
         <details><summary aria-label="识别状态" title="识别状态">${icon('info')}</summary><small>${report || 'Tick:- Video:- Canvas:- QR: 等待扫描...'}</small></details>
       </div>
-      <div class="latest" role="status" data-tone=${first?.tone ?? nothing}>
-        ${first ? html`<b>${first.text}</b>${first.points ? html`<i>+${first.points}分</i>` : nothing}` : html`<p>名单将实时点亮更新</p>`}
-      </div>
+      ${
+        isDoubled
+          ? html`<div class="latest" role="status" data-tone="doubled"><b>${TWO_SHEETS}</b></div>`
+          : html`<div class="latest" role="status" data-tone=${first?.tone ?? nothing}>
+              ${first ? html`<b>${first.text}</b>${first.points ? html`<i>+${first.points}分</i>` : nothing}` : html`<p>名单将实时点亮更新</p>`}
+            </div>`
+      }
       <ol class="recent scroll" aria-label="最近扫码记录">${others.map(entry)}</ol>
       ${drawOptions()}
       <button type="button" class="button wide" @click=${finish}>结束本次收作业</button>`

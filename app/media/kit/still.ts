@@ -1,0 +1,37 @@
+import { surface } from '../../page-kit/redraw'
+import { type Greys, greysOf } from './read-qr'
+
+/** A picture that stays as it is while its camera goes on. */
+export interface Still {
+  picture: ImageBitmap
+  width: number
+  height: number
+}
+
+// The browser of classroom PCs has it, the declarations do not. Its size has other names than a bitmap's.
+declare const VideoFrame: new (shown: HTMLVideoElement) => ImageBitmap
+
+/** Searching a larger picture would take longer, and find hardly more. */
+const WIDEST = 1920
+
+/** Lets `use` work with what a video shows now. To take it costs nothing, whereas drawing it takes an old PC 50 ms and more. */
+export async function withStill<Result>(shown: HTMLVideoElement, use: (still: Still) => Promise<Result>): Promise<Result> {
+  const picture = new VideoFrame(shown)
+  try {
+    return await use({ picture, width: shown.videoWidth, height: shown.videoHeight })
+  } finally {
+    picture.close()
+  }
+}
+
+/** Returns a function that makes pictures grey, on a canvas of its own. */
+export function createGreying() {
+  const { canvas, context } = surface({ width: 1, height: 1 }, { willReadFrequently: true })
+  return ({ picture, width, height }: Still): Greys => {
+    const scale = Math.min(1, WIDEST / width)
+    const size = { width: Math.round(width * scale), height: Math.round(height * scale) }
+    if (canvas.width !== size.width || canvas.height !== size.height) Object.assign(canvas, size)
+    context.drawImage(picture, 0, 0, size.width, size.height)
+    return greysOf(context.getImageData(0, 0, size.width, size.height))
+  }
+}
