@@ -104,7 +104,16 @@ test('papers with codes, torn ones among them, go to those who handed them in, h
   await press(page, '完成')
   await byHand()
   await isIn(page, '张雨桐')
-  await lay(page, 1, codeOf('王一诺'))
+  await lay(page, 20)
+  await page.getByText('没有读到二维码').waitFor()
+
+  // Another pupil's sheet looks out beside it: nobody can know which of them is handed in.
+  await lay(page, 1, codeOf('王一诺'), codeOf('刘子墨'))
+  const twoSheets = '画面里有两份作业的二维码，请只留一份'
+  await page.locator('.scan').getByText(twoSheets).waitFor()
+  await byHand()
+  await page.getByRole('alert').getByText(twoSheets).waitFor()
+  await lay(page, 1, codeOf('王一诺'), 'https://books.example/3')
   await isIn(page, '王一诺')
 
   await press(page, '暂停拍照')

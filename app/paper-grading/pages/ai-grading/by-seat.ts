@@ -92,7 +92,7 @@ export const bySeat: Way = {
       }
     }
     // Where the school can't tell whose code it is, the one who presses does.
-    const owned = await ownerOn(photo).catch((error) => (source === 'press' ? undefined : Promise.reject(error)))
+    const owned = await ownerOn(photo, { isNamed: source === 'press' })
     if (owned && owned.student.id !== next.id) refuse('二维码学生与当前座号不一致，请核对顺序或改用二维码模式。')
     return turnOf(next)
   },

@@ -1,8 +1,9 @@
 import { Refusal, refuse } from '../../../desktop/shared/outcome'
+import { TWO_SHEETS } from '../../../homework/shared/receipt-code'
+import { createCodeFinder } from '../../../media/kit/code-finder'
 import { surface } from '../../../page-kit/redraw'
 import type { PaperGradingStudent } from '../../shared/papers'
 import { call } from './bridge'
-import { createCodeFinder } from './code-finder'
 import { during, page } from './state'
 import { isSaid, type TeachersWord } from './teachers-word'
 import type { Owner } from './way'
@@ -19,7 +20,7 @@ export interface Owned {
   student: PaperGradingStudent
 }
 
-const findCode = createCodeFinder()
+export const codeFinder = createCodeFinder()
 /** Codes that were not made for pupils, such as a publisher's. They are forgotten with the class, since another class may know them. */
 let strangers = new Set<string>()
 export function forgetStrangers(): void {
@@ -42,17 +43,35 @@ export async function identify(code: string): Promise<PaperGradingStudent | null
   }
 }
 
-/** The code on a picture; one of `strangers` only where there is no other. */
-export const readCode = (picture: OffscreenCanvas) => findCode(picture, strangers)
-
-/** The pupil's code on a picture, and whose it is; nothing where there is none. Refuses where nobody can tell whose it is. */
-export async function ownerOn(picture: OffscreenCanvas): Promise<Owned | undefined> {
-  for (let code = await readCode(picture); code && !strangers.has(code); code = await readCode(picture)) {
-    const student = await identify(code)
-    if (student) return { code, student }
-  }
-  return undefined
+/**
+ * The pupil whose codes these are, all from one picture, and by which of them; nothing where none is a pupil's. Refuses where nobody
+ * can tell, and where another pupil's sheet lies beside or looks out below: nobody knows which of them is handed in. Publishers'
+ * codes count for nothing, and with `isNamed` neither do those that cannot be looked up, since a teacher says whose the sheet is.
+ */
+export async function ownerOf(codes: readonly string[], { isNamed = false } = {}): Promise<Owned | undefined> {
+  const asked = codes.filter((code) => !strangers.has(code))
+  const answers = await Promise.allSettled(asked.map(identify))
+  const owned = answers.flatMap((answer, at) =>
+    answer.status === 'fulfilled' && answer.value ? [{ code: asked[at] ?? '', student: answer.value }] : [],
+  )
+  const unknown = isNamed ? undefined : answers.find((answer): answer is PromiseRejectedResult => answer.status === 'rejected')
+  const [first] = owned
+  if (first && (unknown || owned.some(({ student }) => student.id !== first.student.id))) refuse(TWO_SHEETS)
+  if (unknown) throw unknown.reason
+  return first
 }
+
+/** All codes on a photo that is about to be kept. */
+export async function codesOn(photo: OffscreenCanvas): Promise<string[]> {
+  const { width, height } = photo
+  const picture = await createImageBitmap(photo)
+  const codes = await codeFinder.findThoroughly({ picture, width, height })
+  picture.close()
+  return codes
+}
+
+/** The pupil whose code is on a photo. */
+export const ownerOn = async (photo: OffscreenCanvas, options?: { isNamed: boolean }) => ownerOf(await codesOn(photo), options)
 
 /** Says whose a photo is, by the code on it or else by a teacher's word. Where the two differ, the main process refuses the photo. */
 export function ownerBy(owned: Owned | undefined, word: TeachersWord): Owner {

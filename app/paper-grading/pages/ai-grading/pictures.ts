@@ -26,12 +26,12 @@ export function shownVideo(): HTMLVideoElement | null {
   return shown && shown.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && shown.videoWidth > 0 ? shown : null
 }
 
-export function photograph(shown: HTMLVideoElement, reused?: ReturnType<typeof blankPhoto>): OffscreenCanvas {
-  const scale = Math.min(1, WIDEST / shown.videoWidth)
-  const size = { width: Math.round(shown.videoWidth * scale), height: Math.round(shown.videoHeight * scale) }
-  const { canvas, context } = reused ?? blankPhoto(size)
-  if (canvas.width !== size.width || canvas.height !== size.height) Object.assign(canvas, size)
-  context.drawImage(shown, 0, 0, size.width, size.height)
+export const photograph = (shown: HTMLVideoElement) => photoOf({ picture: shown, width: shown.videoWidth, height: shown.videoHeight })
+
+export function photoOf({ picture, width, height }: Size & { picture: CanvasImageSource }): OffscreenCanvas {
+  const scale = Math.min(1, WIDEST / width)
+  const { canvas, context } = blankPhoto({ width: Math.round(width * scale), height: Math.round(height * scale) })
+  context.drawImage(picture, 0, 0, canvas.width, canvas.height)
   return canvas
 }
 
