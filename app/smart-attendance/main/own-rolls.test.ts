@@ -121,6 +121,8 @@ test('a roll outlasts a restart and a night without the school, and takes the pl
   assert.deepEqual(now.success && Object.keys(now.onTheirWay?.[0]?.marks ?? {}), ['1', '2', '3', '4', '5', '6'])
   // What is corrected before the school is back never reaches it as it was.
   await rolls.handOver(roll({ 6: 'late' }, { 6: { onItsWay: 'absent' } }))
+  // The afternoon has a roll of its own.
+  await rolls.handOver({ ...roll({ 1: 'late' }), takenAt: chinaMoment(DATE, '14:00') })
   await pass(20 * MINUTE)
   register('late', '2')
   register('present', '3')
@@ -129,10 +131,10 @@ test('a roll outlasts a restart and a night without the school, and takes the pl
   assert.equal(ended.length, 0)
   school.isAway = false
   await pass(2 * MINUTE)
-  assert.deepEqual(atSchool().slice(4), ['1 present manual', '5 present manual', '6 late manual'])
+  assert.deepEqual(atSchool().slice(4), ['1 present manual', '5 present manual', '6 late manual', '1 late manual'])
   assert.deepEqual([records[4]?.attendance_date, records[4]?.attendance_time], [DATE, '08:00:00'])
   assert.deepEqual(
     ended.map((each) => each.success && each.saved),
-    [2, 1],
+    [2, 1, 1],
   )
 })

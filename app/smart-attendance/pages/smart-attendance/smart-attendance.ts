@@ -116,7 +116,7 @@ everyMinute(followTime)
 listen('smart-attendance-submitted', (submitted) => {
   if (state.call.session.sessionId) return
   // The page that hands a roll over hears of it by itself.
-  if (state.working !== 'submit') say(wordsOf(submitted))
+  if (state.working !== 'submit') say(submitted.success ? `之前保存的考勤已写入服务器，共 ${submitted.saved} 条。` : wordsOf(submitted))
   void classList.load()
 })
 listen('smart-attendance-stop', () => {
