@@ -204,13 +204,14 @@ test('a camera that somebody has pushed learns its stand anew, and takes no shee
   assert.equal(look(3, { camera: 25 }).at(-1), 'empty')
 })
 
-test('an arm that somebody holds over the stand is no paper', () => {
+test('an arm that somebody holds over the stand is no paper, and a book whose pages still rise is one', () => {
   const { gate, look } = looker({ threshold: 5, motionResetThreshold: 10 })
   look(5, {})
   const held = times(16, 0).map((_, at) => gate.sample(picture({ arm: 600 + 4 * Math.sin(at) })).state)
   assert.deepEqual(held.filter(isPhoto), [])
   look(3, {})
-  assert.equal(look(5, { pupil: 1 }).at(-1), 'ready')
+  const rising = times(5, 0).map((_, at) => gate.sample(picture({ pupil: 1, push: 3 * at })).state)
+  assert.equal(rising.at(-1), 'ready')
 })
 
 test('a picture that trembles or shakes delays the photo of a paper no longer than it must', () => {

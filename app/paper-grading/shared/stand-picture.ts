@@ -20,6 +20,9 @@ const FAINT_SHEET = 8
 const HAND = 0.08
 /** How uneven most sheets make the points beside that share. Below a hand these stay under 4. */
 const LARGE = 4
+/** The same for a broad sleeve with its folds, under which these points stay below 2.2, and for sheets that are full of writing. */
+const SLEEVE = 0.2
+const FULL = 3
 /** How many times a picture's noise it may have changed where nothing has moved. */
 const NOISE = 1.2
 /** Pictures are only so exact. */
@@ -83,8 +86,12 @@ export function compare(before: Frame, frame: Frame): 'same' | 'other' | 'too da
   return light > DARKEST && change < FAINT_SHEET * light ? 'same' : 'too dark'
 }
 
-/** Whether so much lies on the stand as only a sheet covers. It may still be a sheet if not: a small one, or a pale one. */
-export const isLarge = (stand: Frame, frame: Frame) => unevenness(changeSince(stand, frame), HAND) >= LARGE
+/** How much of the stand edges and lines cover now: as much as only a sheet that is full of writing does, or no more than a hand. */
+export function extentOn(stand: Frame, frame: Frame): 'full' | 'large' | 'small' {
+  const change = changeSince(stand, frame)
+  if (unevenness(change, SLEEVE) >= FULL) return 'full'
+  return unevenness(change, HAND) >= LARGE ? 'large' : 'small'
+}
 
 /** How much of a picture has changed, in whatever light: no more than the camera's noise where nothing has moved. */
 export const difference = (before: Frame, frame: Frame) => unevenness(changeSince(before, frame))
@@ -115,5 +122,7 @@ export function mayBeStand(frame: Frame, stand: Frame | undefined): boolean {
  */
 export function followStand(stand: Frame, frame: Frame): Frame {
   const light = lightSince(stand, frame)
-  return Float32Array.from(stand, (grey, at) => (grey * 4 + (frame[at] ?? 0) / light) / 5)
+  const next = new Float32Array(stand.length)
+  for (let at = 0; at < next.length; at++) next[at] = ((stand[at] ?? 0) * 4 + (frame[at] ?? 0) / light) / 5
+  return next
 }
