@@ -1,6 +1,7 @@
 import { performance } from 'node:perf_hooks'
 import type { BrowserWindow, Rectangle, Screen } from 'electron'
 import type { Connection } from '../../connection/main/connection'
+import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { whenFullScreenChanges } from '../../desktop/main/full-screen'
@@ -14,6 +15,8 @@ import { type ClassroomTimerState, createTimer } from '../shared/classroom-timer
 const SETUP = { width: 860, height: 640, minWidth: 580, minHeight: 460 }
 /** Small enough to cover nothing of a session but the time of day. */
 const COMPACT = { width: 336, height: 198, margin: 16 }
+
+const LOOK_EVERY_MS = 1000
 
 /** Whoever has not started a countdown by then has left the form open. The widgets that it hides have to be seen again. */
 const LONGEST_SETUP_MS = 120_000
@@ -35,6 +38,8 @@ export function createClassroomTimer(
   let mode: ClassroomTimerState['mode'] = 'setup'
   let setupBounds: Rectangle | undefined
   let cancelSetup = () => {}
+  /** Where the countdown stood before a banner came. */
+  let ownTop: number | undefined
 
   const timerWindow = createFeatureWindow(() => {
     timer = createTimer(() => performance.now())
@@ -58,6 +63,7 @@ export function createClassroomTimer(
       place(window)
       tell()
     })
+    window.once('closed', every(clock, LOOK_EVERY_MS, stepBelowBanners))
     window.once('closed', () => {
       mode = 'setup'
       tell()
@@ -100,6 +106,7 @@ export function createClassroomTimer(
       if (setupBounds) window.setBounds(setupBounds)
       return
     }
+    ownTop = undefined
     const { workArea, bounds } = screen.getDisplayMatching(window.getBounds())
     const scale = screenScale(bounds)
     const width = Math.min(Math.round(COMPACT.width * scale), workArea.width)
@@ -107,6 +114,21 @@ export function createClassroomTimer(
     const margin = Math.min(COMPACT.margin, workArea.width - width)
     window.setMinimumSize(Math.min(260, width), Math.min(150, height))
     window.setBounds({ x: workArea.x + workArea.width - width - margin, y: workArea.y + margin, width, height })
+  }
+
+  /** A banner would cover the time that is left. Where it has moved the countdown, this goes back afterwards. */
+  function stepBelowBanners(): void {
+    const window = timerWindow.current()
+    if (!window || mode !== 'compact' || window.isFullScreen()) return
+    const end = stage.bannersEnd()
+    const { y, ...bounds } = window.getBounds()
+    if (y < end) {
+      ownTop ??= y
+      window.setBounds({ ...bounds, y: end + COMPACT.margin })
+    } else if (ownTop !== undefined && ownTop >= end) {
+      window.setBounds({ ...bounds, y: ownTop })
+      ownTop = undefined
+    }
   }
 
   function turnTo(next: ClassroomTimerState['mode']): void {

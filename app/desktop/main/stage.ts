@@ -59,6 +59,9 @@ export function createStage() {
     now,
     /** The class sits an exam or is on the phone: what can wait comes after it. */
     isLeftInPeace: () => isThere(LEFT_IN_PEACE),
+    /** How far down the banners reach: they lie above all that the class opens. */
+    bannersEnd: (): number =>
+      Math.max(0, ...now().flatMap(({ kind, place }) => (kind === 'broadcast' && place ? place.y + place.height : []))),
     /** While the PC is locked, only windows above the lock are seen. */
     isLocked: () => isThere(['lock']),
   }

@@ -54,8 +54,7 @@ export function createPresentation(
 
   /** Tells a window's page how far down banners reach, which would lie on the first line of the question. */
   function tellOfBanners(window: BrowserWindow): void {
-    const banners = stage.now().flatMap(({ kind, place }) => (kind === 'broadcast' && place ? place.y + place.height : []))
-    const height = Math.max(0, ...banners)
+    const height = stage.bannersEnd()
     if (!isSeen(window) || !ready.has(window) || height === (covered.get(window) ?? 0)) return
     covered.set(window, height)
     announcer.pushToWindow(window, 'question-top-covered', height / window.webContents.getZoomFactor())
