@@ -48,7 +48,10 @@ export function createConfirmations(given: Core, { connection, classData }: Conf
 
   function tick(): void {
     if (absences.size) return
-    place.layout.makeRoom(stage.now().flatMap(({ corner }) => corner ?? []))
+    place.layout.makeRoom(
+      stage.now().flatMap(({ corner }) => corner ?? []),
+      stage.bannersEnd(),
+    )
     const rest = restNow()
     for (const member of members) member.tick(rest)
   }

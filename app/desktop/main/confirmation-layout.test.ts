@@ -56,8 +56,11 @@ test('a question makes room for a message that would lie on it, and takes its ro
   assert.deepEqual(window.getBounds(), { ...own, x: 500 })
   layout.expand(window, { x: 340, y: 0, width: 1440, height: 800 })
   assert.deepEqual(window.getBounds(), { x: 100, y: 0, width: 1380, height: 800 })
-  layout.makeRoom([])
-  assert.equal(window.getBounds().width, 1440)
+  layout.makeRoom([], 110)
+  assert.deepEqual(window.getBounds(), { x: 340, y: 110, width: 1440, height: 690 })
+  // Below many banners, nobody could read the question.
+  layout.makeRoom([], 500)
+  assert.deepEqual(window.getBounds(), { x: 340, y: 0, width: 1440, height: 800 })
 })
 
 function fakeWindow(bounds: Rectangle) {

@@ -17,6 +17,8 @@ export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayM
   const registered = new Map<ConfirmationKind, Entry>()
   /** Where messages stand. */
   let taken: readonly Rectangle[] = []
+  /** How far down banners reach, which lie above these windows. */
+  let top = 0
   let pairArea: Rectangle | undefined
 
   function arrange(revealing?: BrowserWindow) {
@@ -63,24 +65,30 @@ export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayM
     }
   }
 
-  /** A message must not lie on the button that the class has to press. */
+  /** A message must not lie on the button that the class has to press, nor on a name. */
   function arrangeAlone(entry: Entry): void {
     const own = boundsOf(entry)
     const area = besideMessages(areaOf(own))
-    const isClear = !taken.some((message) => overlap(message, own)) || area.x + area.width >= own.x + own.width
-    if (isClear) {
+    const isBeside = !taken.some((message) => overlap(message, own)) || area.x + area.width >= own.x + own.width
+    if (isBeside && own.y >= area.y) {
       giveBack(entry)
       return
     }
     keep(entry)
-    const width = Math.min(own.width, area.width)
-    entry.window.setBounds({ ...own, width, x: area.x + area.width - width })
+    const width = isBeside ? own.width : Math.min(own.width, area.width)
+    const y = Math.max(own.y, area.y)
+    entry.window.setBounds({ x: isBeside ? own.x : area.x + area.width - width, y, width, height: own.y + own.height - y })
   }
 
-  /** Messages stand at the right edge. */
+  /** Messages stand at the right edge, and banners at the top. */
   function besideMessages(area: Rectangle): Rectangle {
     const width = Math.min(area.width, ...taken.filter((message) => overlap(message, area)).map(({ x }) => x - area.x))
-    return width < LEAST_PART * area.width ? area : { ...area, width }
+    const height = area.y + area.height - Math.max(area.y, top)
+    return {
+      ...area,
+      ...(width < LEAST_PART * area.width ? {} : { width }),
+      ...(height < LEAST_PART * area.height ? {} : { height, y: area.y + area.height - height }),
+    }
   }
 
   return {
@@ -109,10 +117,11 @@ export function createConfirmationWindowLayout(screen: Pick<Screen, 'getDisplayM
       }
       arrange()
     },
-    /** Makes room for the messages on the screen, which now stand at `next`. */
-    makeRoom(next: readonly Rectangle[]) {
-      if (JSON.stringify(next) === JSON.stringify(taken)) return
+    /** Makes room for the messages on the screen, which now stand at `next`, and for the banners, which end at `nextTop`. */
+    makeRoom(next: readonly Rectangle[], nextTop = 0) {
+      if (JSON.stringify([next, nextTop]) === JSON.stringify([taken, top])) return
       taken = next
+      top = nextTop
       arrange()
     },
   }

@@ -1,5 +1,6 @@
 import { failure, type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { element } from '../../../page-kit/element'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { AttendanceConfirmationBridge, AttendanceConfirmationResult, AttendanceSnapshot } from '../../shared/confirmation-channels'
 import type { AttendanceSession } from '../../shared/scheduled-attendance-model'
 import { createPopupView } from './draw-popup'
@@ -93,6 +94,8 @@ async function start(): Promise<void> {
   if (!ready.session) await selectSession(ready.suggestedSession)
 }
 
+// The window makes room for a message, and under the finger is another name now. Whoever writes in the dialog goes on.
+window.addEventListener('resize', () => dialog.open || takeNoPress())
 attendanceConfirmation.onComplete(complete)
 attendanceConfirmation.onChanged(take)
 draw(state)
