@@ -175,11 +175,14 @@ test('a photographed sheet stays known when the light goes and when nobody has l
   const { gate, look } = looker()
   look(5, {})
   look(5, { pupil: 1 })
-  for (const share of [0.5, 0.05, 0, 1]) assert.deepEqual(look(6, { pupil: 1, lamp: () => share - 1 }), times(6, 'remove'), `${share}`)
+  for (const share of [0.5, 0.05, 0, 1]) {
+    assert.deepEqual(look(6, { pupil: 1, lamp: () => share - 1 }), times(6, 'remove'), `${share}`)
+    assert.equal(gate.isChanged(), false)
+  }
   gate.unseen()
+  look(6, { pupil: 1, lamp: () => -1 })
   assert.equal(gate.isTaken(), true)
   assert.equal(look(1, { pupil: 1 })[0], 'remove')
-  assert.equal(gate.isChanged(), false)
   gate.unseen()
   assert.equal(look(6, { pupil: 2, push: 9 }).at(-1), 'unclear')
   assert.equal(gate.isTaken(), false)
