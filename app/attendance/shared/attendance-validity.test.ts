@@ -41,6 +41,10 @@ test('a record holds for as long as it says, in whichever of its fields', () => 
     [{ attendance_unit: 'period', period_label: '晚自习 第1节' }, '18:30 19:15'],
     [{ attendance_unit: 'period', period_label: '晚自习第一节至晚自习第二节', period_count: 2 }, '18:30 20:10'],
     [{ attendance_unit: 'period', period_label: '上午第一节至第二节', period_count: 2 }, '08:00 09:40'],
+    [{ attendance_unit: 'period', period_label: '第1-2节', period_count: 2 }, '08:00 09:40'],
+    [{ attendance_unit: 'period', period_label: '晚一', attendance_time: '08:10' }, '18:30 19:15'],
+    [{ attendance_unit: 'period', period_label: '晚自习第1节请假' }, '18:30 19:15'],
+    [{ attendance_unit: 'period', period_label: '下午第一节' }, '00:00 00:00'],
     [{ attendance_unit: 'hour', attendance_time: '09:30', durationMinutes: '60' }, '09:30 10:30'],
     [{ session_type: 'full_day', start_time: '09:00', end_time: '10:00' }, '00:00 00:00'],
     [{ start_time: '早上' }, '00:00 00:00'],
@@ -51,6 +55,24 @@ test('a record holds for as long as it says, in whichever of its fields', () => 
     assert.equal(chinaDate(start), DAY)
   }
   assert.equal(windowOf({ start_time: '09:00' }, undefined), null)
+})
+
+test('a leave finds its lesson however the school’s bells are named', () => {
+  const lesson = (period_name: string, hour: number) => ({ period_name, start_time: `${hour}:00`, end_time: `${hour}:40` })
+  const day = ['一', '二', '三', '四', '五', '六', '七', '八', '九', '十'].map((number, index) => lesson(`第${number}节`, 7 + index))
+  const short = [...day, lesson('晚一', 18), lesson('晚二', 19)]
+  const counted = [...day, lesson('第十一节', 18), lesson('第十二节', 19)]
+  const cases: [label: string, periods: object[], hour: string][] = [
+    ['晚自习第一节', short, '18'],
+    ['晚自习第二节', counted, '19'],
+    ['下午第一节', short, '12'],
+    ['周一第二节', short, '08'],
+    ['第一二节', counted, '00'],
+  ]
+  for (const [period_label, periods, hour] of cases) {
+    const { start = 0 } = windowOf({ attendance_unit: 'period', period_label }, DAY, periods) ?? {}
+    assert.equal(chinaClock(start).slice(0, 2), hour, period_label)
+  }
 })
 
 test('whoever is away now is shown, until the next one comes or goes', () => {

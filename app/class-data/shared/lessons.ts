@@ -135,6 +135,8 @@ export function breakTime(periodRows: unknown, at: number): 'between lessons' | 
 }
 
 const DIGITS = '一二三四五六七八九'
+/** One by itself: 第一二节 are two lessons, not the twelfth. */
+const SINGLE_DIGIT = new RegExp(`(?<![${DIGITS}])[${DIGITS}](?![${DIGITS}])`, 'g')
 const digit = (character: string) => DIGITS.indexOf(character) + 1
 
 /** Makes a key that is the same for 第 十一 节 and 第11节: schools write a period in either way. */
@@ -145,5 +147,5 @@ export function periodNameKey(name: unknown): string {
       /([一二三四五六七八九]?)十([一二三四五六七八九]?)/g,
       (_, tens, units) => `${(tens ? digit(tens) : 1) * 10 + (units ? digit(units) : 0)}`,
     )
-    .replace(/[一二三四五六七八九]/g, (character) => `${digit(character)}`)
+    .replace(SINGLE_DIGIT, (character) => `${digit(character)}`)
 }
