@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { isReceiptCode } from './receipt-code'
-import { readPoints, readProgress, readScan } from './receipts'
+import { readPoints, readProgress, readScan, receiptKey } from './receipts'
 
 test('codes of homework are told from others, however they are written', () => {
   const codes = ['HW23456789ABCD', ' hwzzzzzzzzzzzz ', 'HW-0123456789ab', 's00ff00', '{"type":"HOMEWORK_RECEIPT","code":"x"}']
@@ -19,4 +19,10 @@ test('what the school says of a code is read in both ways of writing, with all t
   assert.deepEqual(readProgress({ records: scan.records }), { submitted: 1, expected: 2, received: [known] })
   assert.deepEqual(readPoints({ assignment: { enable_points: true } }), { isOn: true, value: 1 })
   assert.equal(readPoints({ assignment: null }), undefined)
+})
+
+test('homework that comes with a name alone lights up nobody who may not have handed it in', () => {
+  const pupils = ['王芳', '李娜', '王芳', '张　三'].map((name, index) => ({ name, record: { id: index + 1 } }))
+  const keyOf = (name: string, studentId = '') => receiptKey({ studentId, name }, pupils)
+  assert.deepEqual([keyOf('王芳', '3'), keyOf('王芳'), keyOf('李娜'), keyOf('张三'), keyOf('赵六')], ['3', '', '2', '4', ''])
 })

@@ -1,5 +1,6 @@
-import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { comparableName, type Pupil, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { fields, firstText, isTrue, list, number } from '../../desktop/shared/read'
+import { pupilKey } from './missing-homework'
 
 /** Homework of one subject that is being collected. */
 export interface ReceiptSession {
@@ -13,6 +14,13 @@ export interface Receipt {
   /** Empty when the school only names the pupil. */
   studentId: string
   name: string
+}
+
+/** Where the school only names a pupil, the class list knows the key. Empty when it has the name twice: nobody knows whose homework it is. */
+export function receiptKey({ studentId, name }: Receipt, pupils: readonly Pick<Pupil, 'name' | 'record'>[]): string {
+  if (studentId) return studentId
+  const [pupil, namesake] = pupils.filter((each) => comparableName(each.name) === comparableName(name))
+  return pupil && !namesake ? pupilKey(pupil.record) : ''
 }
 
 /** What a session has by now. */

@@ -16,7 +16,7 @@ import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { speak } from '../../../speech/kit/speech'
 import { pupilKey } from '../../shared/missing-homework'
 import { TWO_SHEETS } from '../../shared/receipt-code'
-import type { Receipt, ReceiptProgress, ReceiptScan } from '../../shared/receipts'
+import { type Receipt, type ReceiptProgress, type ReceiptScan, receiptKey } from '../../shared/receipts'
 import { HOMEWORK_SUBJECTS, PRIMARY_SUBJECTS } from '../../shared/subjects'
 import { createCodeGate } from './code-gate'
 import { watchCodes } from './code-watch'
@@ -144,11 +144,7 @@ export function createReceipts(picker: () => StudentPicker) {
     draw()
   }
 
-  /** Where the school only names a pupil, the class list knows the key. */
-  const keyOf = ({ studentId, name }: Receipt) => {
-    const pupil = studentId ? undefined : picker().pupils.find((each) => each.name === name)
-    return pupil ? pupilKey(pupil.record) : studentId
-  }
+  const keyOf = (receipt: Receipt) => receiptKey(receipt, picker().pupils)
 
   async function scan(code: string): Promise<void> {
     const ticket = run
