@@ -125,8 +125,10 @@ function turnsOf(subject: string): string[] {
 }
 
 function drawCollapsed() {
-  const { current, next } = lessonState(lessons(), Date.now())
-  const now = turnsOf(current?.subject ?? '课间')
+  const rows = lessons()
+  const { current, next } = lessonState(rows, Date.now())
+  const isFree = known.courses && !rows.length
+  const now = turnsOf(current?.subject ?? (isFree ? '暂无课程' : '课间'))
   return html`
     <p class=${current ? 'now on' : 'now'}>
       ${current ? html`<small>上课中：</small>` : nothing}<b style=${`--width: ${Math.max(...now.map(nameWidth))}`}>${now.join('\n')}</b>
