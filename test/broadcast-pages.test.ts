@@ -448,6 +448,17 @@ test('no name is parted, and pasted columns stay below each other', async () => 
   }
 })
 
+test('a list that has the dots of long names between its items is seen whole', async () => {
+  const items = ['带齐文具和作业本', '带好水杯和雨具', '穿好校服和运动鞋', '不要迟到也不早退', '安静排队上车', '听老师安排']
+  room.school.broadcasts.send({ displayMode: 'popup', content: items.join('•') })
+  const page = await room.page('popup')
+  const list = page.getByText('听老师安排')
+  const isWithin = await list.evaluate((place) => place.getBoundingClientRect().right <= innerWidth)
+  assert.ok(isWithin)
+  await page.evaluate(() => desktop.tell('close-popup'))
+  await room.gone('popup')
+})
+
 test('a long message begins with its whole first line, and moves no faster than the class can read', async () => {
   const content = `关于放假的通知\n${'请各位同学注意交通、用火和用电安全，不到冰面上玩耍。'.repeat(30)}`
   for (const displayMode of ['popup', 'fullscreen'] as const) {
