@@ -1,12 +1,12 @@
 import { html, type TemplateResult } from 'lit-html'
-import { NAME_DOTS } from '../desktop/shared/name-dots'
+import { MIDDLE_DOTS } from '../desktop/shared/name-dots'
 import { nameWidth } from './name-width'
 
 // Texts as people write and paste them, for elements with the class `text`.
 
-const DOTTED = `(?:\\p{Script=Han}+[${NAME_DOTS}])+\\p{Script=Han}+`
+const DOTTED = `(?:\\p{Script=Han}+[${MIDDLE_DOTS}])+\\p{Script=Han}+`
 /** Two to four characters that stand by themselves, between blanks or commas, are mostly a pupil's name. */
-const NAMES = new RegExp(`(?<![\\p{Script=Han}${NAME_DOTS}])(${DOTTED}|\\p{Script=Han}{2,4})(?![\\p{Script=Han}${NAME_DOTS}])`, 'u')
+const NAMES = new RegExp(`(?<![\\p{Script=Han}${MIDDLE_DOTS}])(${DOTTED}|\\p{Script=Han}{2,4})(?![\\p{Script=Han}${MIDDLE_DOTS}])`, 'u')
 
 /** A text in which no name is parted at the end of a line: whoever is called finds the own one at a glance. */
 export const wholeNames = (text: string): (string | TemplateResult)[] =>

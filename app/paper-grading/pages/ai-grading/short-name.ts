@@ -3,14 +3,16 @@ import { NAME_DOTS } from '../../../desktop/shared/name-dots'
 
 const DOT = new RegExp(`[${NAME_DOTS}]`)
 
-/** How a long name is cut, the shortest first: 古丽扎尔·艾尼瓦尔 to 古丽扎尔, or to 古·艾尼瓦尔. */
-const CUTS = [
-  (name: string) => name.split(DOT)[0] || name,
-  (name: string) => {
+/** How a long name is cut, the shortest first: 古丽扎尔·艾尼瓦尔 to 古丽扎尔, to 古·艾尼瓦尔, or to 古丽·艾尼瓦尔. */
+const CUTS = [(name: string) => name.split(DOT)[0] || name, keepingOf(1), keepingOf(2)]
+
+/** Keeps so many characters of the first part. */
+function keepingOf(count: number) {
+  return (name: string) => {
     const [given = '', ...others] = name.split(DOT)
-    return given && others.length ? [[...given][0], ...others].join('·') : name
-  },
-]
+    return given && others.length ? [[...given].slice(0, count).join(''), ...others].join('·') : name
+  }
+}
 
 /** As little of a long name as tells it from those of the other pupils. */
 export function shortName(name: string, all: readonly string[]): string {
