@@ -1,7 +1,7 @@
 import { chinaDate, recordDate } from '../../desktop/shared/china-time'
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { first, firstText, list, text } from '../../desktop/shared/read'
-import { pupilIdIn } from './pupils'
+import { calledAmong, pupilIdIn, readPupils } from './pupils'
 import { namesById } from './students'
 
 export type TodayHomework = { id: string; subject: string; content: string; note: string }
@@ -36,7 +36,9 @@ export function missingHomework(rows: unknown, students: unknown, classId: unkno
   )
   if (!owed.length) return []
 
-  const names = namesById(list(students).filter((student) => isIn(student, text(classId))))
+  const ownStudents = list(students).filter((student) => isIn(student, text(classId)))
+  const names = namesById(ownStudents)
+  const called = calledAmong(readPupils(ownStudents))
   const subjects = new Map<string, Map<string, string>>()
   for (const row of owed) {
     const id = pupilIdIn(row)
@@ -46,7 +48,12 @@ export function missingHomework(rows: unknown, students: unknown, classId: unkno
   }
   return [...subjects]
     .sort(([one], [other]) => inChineseOrder(one, other))
-    .map(([subject, owing]) => ({ date: today, subject, count: owing.size, students: [...owing].map(([id, name]) => ({ id, name })) }))
+    .map(([subject, owing]) => ({
+      date: today,
+      subject,
+      count: owing.size,
+      students: [...owing].map(([id, name]) => ({ id, name: called({ id, name }) })),
+    }))
 }
 
 /** Whether a teacher has registered by hand that a pupil's homework is missing. */

@@ -1,5 +1,5 @@
 import { dueDate, isRegisteredByHand } from '../../class-data/shared/homework'
-import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, calledAmong, type Pupil, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { recordDate, validDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, text, word } from '../../desktop/shared/read'
 
@@ -57,3 +57,7 @@ export const isOf = ({ due_date, subject }: MissingHomework, context: HomeworkCo
 
 /** The key by which the school's homework knows a pupil: digits alone, since other ids may be those of a register. */
 export const pupilKey = (record: Fields) => [record.id, record.student_id, record.user_id].map(text).find((id) => /^\d+$/.test(id)) ?? ''
+
+/** `calledAmong` for whom the school's homework names by that key. */
+export const calledByKey = (pupils: readonly Pupil[]): CallPupil =>
+  calledAmong(pupils.map(({ name, number, record }) => ({ id: pupilKey(record), name, number })))

@@ -93,10 +93,15 @@ const cases: [what: string, given: Given, shown: Partial<WallpaperData>, states?
   ],
   [
     'who is on leave is not absent as well, and nobody reads why',
-    { known: { attendanceToday: { date: TODAY, leaves: [away], absences: [away, { ...away, student_id: 8, student_name: '郭晓彤' }] } } },
     {
-      leaves: [{ name: '陈思远', attendanceUnit: '', durationMinutes: 0, periodCount: 0, period: '今日请假' }],
-      absences: [{ name: '郭晓彤', attendanceUnit: '', durationMinutes: 0, periodCount: 0, period: '待核实' }],
+      known: {
+        attendanceToday: { date: TODAY, leaves: [away], absences: [away, { ...away, student_id: 8 }] },
+        students: [7, 8].map((id) => ({ id, name: '陈思远', seat_number: id })),
+      },
+    },
+    {
+      leaves: [{ name: '陈思远 7号', attendanceUnit: '', durationMinutes: 0, periodCount: 0, period: '今日请假' }],
+      absences: [{ name: '陈思远 8号', attendanceUnit: '', durationMinutes: 0, periodCount: 0, period: '待核实' }],
     },
     { leaves: 'ready' },
   ],

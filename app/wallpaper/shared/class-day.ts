@@ -85,7 +85,7 @@ export function cadres(rows: unknown) {
 const SESSIONS: Readonly<Record<string, string>> = { morning: '上午请假', afternoon: '下午请假', full_day: '全天请假' }
 
 /** Who is away now. Why, and what else the school notes of it, is nothing for a wallpaper. */
-export function away({ leaves, absences }: { leaves: readonly unknown[]; absences: readonly unknown[] }) {
+export function away({ leaves, absences }: { leaves: readonly unknown[]; absences: readonly unknown[] }, called: CallPupil) {
   const ids = new Set(leaves.map(pupilIdIn))
   const names = new Set(leaves.map(pupilName))
   const namesAlone = new Set(leaves.filter((leave) => !pupilIdIn(leave)).map(pupilName))
@@ -95,7 +95,7 @@ export function away({ leaves, absences }: { leaves: readonly unknown[]; absence
       .map((row): WallpaperAbsence => {
         const durationLabel = firstText(row, 'durationLabel')
         return {
-          name: pupilName(row),
+          name: called({ id: pupilIdIn(row), name: pupilName(row) }),
           attendanceUnit: firstText(row, 'attendance_unit', 'attendanceUnit'),
           durationMinutes: number(first(row, 'duration_minutes', 'durationMinutes')) || 0,
           periodCount: number(first(row, 'period_count', 'periodCount')) || 0,

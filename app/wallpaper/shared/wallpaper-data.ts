@@ -69,7 +69,7 @@ export function wallpaperData({ now, classId, settings, rowsOf, recordOf, shares
   const courses = withinReason(lessons.filter(({ subject }) => subject))
   const [todos, broadcasts] = [rowsOf('todos'), rowsOf('broadcasts')]
   const attendance = projectAttendance(recordOf('attendanceToday'), { now, periods })
-  const { leaves, absences } = away(attendance)
+  const { leaves, absences } = away(attendance, called)
   const dutyToday = ofToday(recordOf('dutyToday'), now)
   const officers = cadres(rowsOf('cadres'))
   const safetyTips = resolveSafetyTips(settings, recordOf('safety'))

@@ -1,4 +1,4 @@
-import { pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import type { RealtimeGatewayStatus } from '../../connection/shared/gateway'
 import { chinaClock, chinaDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
@@ -12,14 +12,18 @@ export function dailyQuote({ grade, languageMode, at }: { grade: string; languag
 }
 
 /** The names in one of the school's lists of today, with what they do there. Nothing while the list is of another day. */
-export function namesOfDay(snapshot: unknown, name: 'items' | 'leaves', at: number): string[] | undefined {
+export function namesOfDay(
+  snapshot: unknown,
+  name: 'items' | 'leaves',
+  { at, called }: { at: number; called: CallPupil },
+): string[] | undefined {
   const { data } = fields(snapshot)
   if (!isFields(data)) return undefined
   const date = text(data.date)
   if (date && date !== chinaDate(at)) return undefined
   return list(data[name]).map((row) => {
     const role = firstText(row, 'role_name')
-    return (pupilName(row) || '未命名') + (role && ` · ${role}`)
+    return (called({ id: pupilIdIn(row), name: pupilName(row) }) || '未命名') + (role && ` · ${role}`)
   })
 }
 

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { calledAmong } from '../../class-data/shared/pupils'
 import { chinaMoment } from '../../desktop/shared/china-time'
 import { readHistoryRow } from '../../inbox/shared/inbox-message'
 import { normalize } from '../../widgets/shared/countdown-settings-model'
@@ -84,12 +85,13 @@ test('a broadcast is summed up in one line, whatever its sender wrote', () => {
 })
 
 test('the names of another day are not shown as today’s', () => {
-  const now = chinaMoment(MONDAY, '00:01')
-  const items = [{ student_name: '王一诺', role_name: '组长' }, { name: '丁诺' }, {}]
-  assert.deepEqual(namesOfDay({ data: { date: MONDAY, items } }, 'items', now), ['王一诺 · 组长', '丁诺', '未命名'])
-  assert.deepEqual(namesOfDay({ data: { date: MONDAY, items: 'damaged' } }, 'items', now), [])
-  assert.equal(namesOfDay({ data: { date: SUNDAY, items } }, 'items', now), undefined)
-  assert.equal(namesOfDay({ data: null }, 'items', now), undefined)
+  const called = calledAmong(['3', '8'].map((id) => ({ id, name: '丁诺', number: id })))
+  const day = { at: chinaMoment(MONDAY, '00:01'), called }
+  const items = [{ student_name: '王一诺', role_name: '组长' }, { name: '丁诺', student_id: 8 }, {}]
+  assert.deepEqual(namesOfDay({ data: { date: MONDAY, items } }, 'items', day), ['王一诺 · 组长', '丁诺 8号', '未命名'])
+  assert.deepEqual(namesOfDay({ data: { date: MONDAY, items: 'damaged' } }, 'items', day), [])
+  assert.equal(namesOfDay({ data: { date: SUNDAY, items } }, 'items', day), undefined)
+  assert.equal(namesOfDay({ data: null }, 'items', day), undefined)
 })
 
 test('as many names are shown as there is room for', () => {

@@ -3,7 +3,7 @@ import type { FeaturePage } from '../../dashboard/shared/feature-page'
 export default [
   {
     page: 'welcome',
-    classData: ['courses', 'periods', 'todos', 'dutyToday', 'attendanceToday', 'safety'],
+    classData: ['courses', 'periods', 'todos', 'dutyToday', 'attendanceToday', 'safety', 'students'],
     tool: {
       id: 'welcome',
       entries: [{ area: 'overview', place: 1, id: 'overview', label: '班级概况' }],

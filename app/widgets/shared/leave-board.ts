@@ -1,4 +1,4 @@
-import { pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
 
@@ -6,13 +6,14 @@ import { type Fields, fields, first, firstText, isFields, list, number, text } f
 export type AwayPupil = { name: string; duration: string }
 
 /** Who is on leave or absent on the day of `at`, each once, by the school's attendance of a day. */
-export function awayPupils(attendance: unknown, at: number): AwayPupil[] {
+export function awayPupils(attendance: unknown, at: number, called: CallPupil): AwayPupil[] {
   const { date, leaves, absences } = fields(attendance)
   if (text(date) && text(date) !== chinaDate(at)) return []
   const away = new Map<string, AwayPupil>()
   for (const record of [...list(leaves), ...list(absences)].filter(isFields)) {
     const key = keyOf(record)
-    if (key && !away.has(key)) away.set(key, { name: pupilName(record) || '未命名', duration: awayDuration(record) })
+    const name = called({ id: pupilIdIn(record), name: pupilName(record) }) || '未命名'
+    if (key && !away.has(key)) away.set(key, { name, duration: awayDuration(record) })
   }
   return [...away.values()]
 }

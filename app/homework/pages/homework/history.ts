@@ -5,7 +5,7 @@ import { failure } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import type { HomeworkHistoryResult } from '../../shared/missing-history'
-import { type HomeworkContext, type MissingHomework, pupilKey } from '../../shared/missing-homework'
+import { calledByKey, type HomeworkContext, type MissingHomework, pupilKey } from '../../shared/missing-homework'
 import { COMMON_SUBJECTS, OTHER_SUBJECTS } from '../../shared/subjects'
 
 const SCOPES = { expired: '已过期（历史）', all: '全部本地记录' }
@@ -90,10 +90,11 @@ export function createHistory(
 
   function drawTable(records: readonly MissingHomework[]) {
     const names = new Map(pupils().map(({ name, record }) => [pupilKey(record), name]))
+    const called = calledByKey(pupils())
     const row = ({ due_date: date, subject, student_id, student_name, status }: MissingHomework) => html`<tr>
       <td class="numbers">${date}</td>
       <td>${subject}</td>
-      <th scope="row">${student_name || names.get(student_id) || student_id}</th>
+      <th scope="row">${called({ id: student_id, name: student_name || names.get(student_id) || student_id })}</th>
       <td><span class=${status === 'submitted' ? 'pill' : 'pill warn'}>${status === 'submitted' ? '已补交' : '未补交'}</span></td>
       <td><button type="button" class="button quiet" @click=${() => open({ date, subject })}>查看/处理</button></td>
     </tr>`

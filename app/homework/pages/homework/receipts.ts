@@ -3,7 +3,6 @@ import { live } from 'lit-html/directives/live.js'
 import { cardSections } from '../../../class-data/kit/card-sections'
 import { pupilCard } from '../../../class-data/kit/pupil-card'
 import type { Pupil, StudentPicker } from '../../../class-data/kit/student-picker'
-import { calledAmong } from '../../../class-data/shared/pupils'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { type CameraState, cameraChoice, cameraPicture, createCamera } from '../../../media/kit/camera'
 import { type Box, boxOf, fillBox } from '../../../page-kit/box'
@@ -14,7 +13,7 @@ import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { speak } from '../../../speech/kit/speech'
-import { pupilKey } from '../../shared/missing-homework'
+import { calledByKey, pupilKey } from '../../shared/missing-homework'
 import { TWO_SHEETS } from '../../shared/receipt-code'
 import { type Receipt, type ReceiptProgress, type ReceiptScan, receiptKey } from '../../shared/receipts'
 import { HOMEWORK_SUBJECTS, PRIMARY_SUBJECTS } from '../../shared/subjects'
@@ -164,8 +163,7 @@ export function createReceipts(picker: () => StudentPicker) {
   function tellOf({ pupil, isRepeated, points: given }: ReceiptScan) {
     if (!pupil) return note('bad', '未知学生码')
     latest = keyOf(pupil)
-    const called = calledAmong(picker().pupils.map(({ record, ...each }) => ({ ...each, id: pupilKey(record) })))
-    const name = called({ id: pupil.studentId, name: pupil.name })
+    const name = calledByKey(picker().pupils)({ id: pupil.studentId, name: pupil.name })
     if (speaks) speak(`${name}，${isRepeated ? '重复' : '已通过'}。`, VOICE)
     if (isRepeated) note('known', `重复 ${name}`)
     else note('good', `已收 ${name}`, given)

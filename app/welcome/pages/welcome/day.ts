@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import type { ClassToolReadResult } from '../../../class-data/shared/channels'
+import { calledAmong, readPupils } from '../../../class-data/shared/pupils'
 import type { OwnClass } from '../../../connection/kit/own-class'
 import type { RealtimeGatewayStatus } from '../../../connection/shared/gateway'
 import { chinaDate } from '../../../desktop/shared/china-time'
@@ -19,7 +20,7 @@ import { lessonHint, normalizeTodoItems, type TodoEntry } from '../../shared/tod
 import { type ResolvedSafetyTip, resolveSafetyTips } from '../../shared/welcome-quotes'
 import { createTurns } from './turns'
 
-export const MODULES = ['courses', 'periods', 'todos', 'dutyToday', 'attendanceToday', 'safety'] as const
+export const MODULES = ['courses', 'periods', 'todos', 'dutyToday', 'attendanceToday', 'safety', 'students'] as const
 export type HomeModule = (typeof MODULES)[number]
 
 export interface HomeState {
@@ -54,10 +55,16 @@ export function drawDay({ own, settings, connection, known, broadcasts, at }: Ho
   const todos = normalizeTodoItems(rows(known.todos), at)
   showTodos(todos.length ? todos : [lessonHint(day, coursesReady)])
 
-  const duty = namesOfDay(known.dutyToday, 'items', at)
+  const called = calledAmong(readPupils(rows(known.students)))
+  const duty = namesOfDay(known.dutyToday, 'items', { at, called })
   drawPeople([
     { id: 'dutyContainer', names: duty, nobody: '今天暂无值日安排', unknown: '值日数据同步中' },
-    { id: 'leaveContainer', names: namesOfDay(known.attendanceToday, 'leaves', at), nobody: '今天暂无请假学生', unknown: '请假数据同步中' },
+    {
+      id: 'leaveContainer',
+      names: namesOfDay(known.attendanceToday, 'leaves', { at, called }),
+      nobody: '今天暂无请假学生',
+      unknown: '请假数据同步中',
+    },
   ])
   showBroadcasts(broadcasts && recentBroadcasts(broadcasts))
   showTips(resolveSafetyTips(settings, known.safety?.data))

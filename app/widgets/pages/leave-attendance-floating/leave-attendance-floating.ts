@@ -1,4 +1,6 @@
 import { html, render } from 'lit-html'
+import type { ClassDataModule } from '../../../class-data/shared/class-data'
+import { calledAmong, readPupils } from '../../../class-data/shared/pupils'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
@@ -35,7 +37,7 @@ listen('leave-board-aside', (aside) => {
   isAside = aside
 })
 listen('client-class-data-updated', ({ keys }) => {
-  if (keys.includes('attendanceToday')) void refreshData()
+  if (keys.includes('attendanceToday') || keys.includes('students')) void refreshData()
 })
 listen('class-day-changed', () => void refreshData())
 void refreshData()
@@ -47,9 +49,9 @@ function fold(folded: boolean): void {
 
 async function refreshData(): Promise<void> {
   const ticket = ++newest
-  const known = await ask('get-local-class-data', { module: 'attendanceToday' }).catch((error) => console.warn('[leave-board]', error))
+  const [attendance, students] = await Promise.all([known('attendanceToday'), known('students')])
   if (ticket !== newest) return
-  const away = awayPupils(known?.success && known.data, Date.now())
+  const away = awayPupils(attendance, Date.now(), calledAmong(readPupils(students)))
   element('title').textContent = `请假缺勤（${away.length}人）`
   element('pupils').hidden = !away.length
   render(
@@ -58,4 +60,10 @@ async function refreshData(): Promise<void> {
     ),
     element('pupils'),
   )
+}
+
+/** What this PC knows of a module. */
+async function known(module: ClassDataModule): Promise<unknown> {
+  const answer = await ask('get-local-class-data', { module }).catch((error) => console.warn('[leave-board]', error))
+  return answer?.success && answer.data
 }
