@@ -9,7 +9,7 @@ const browser = openScreenBrowser()
 after(async () => (await browser).close())
 
 const SUBJECTS =
-  '语文,数学,英语,English Reading,道德与法治,Information Technology Course,综合实践活动与劳动教育课程实验,心理健康,音乐,体育,班会,自习'.split(
+  '语文,数学,英语,English Reading,道德与法治,Information Technology Course,综合实践活动与劳动教育课程实验,心理健康,音乐,体育,班会,自习,物理,自习'.split(
     ',',
   )
 
@@ -18,18 +18,26 @@ test('every lesson is shown whole and covers no other, however many the day has 
     [1290, 858],
     [1640, 870],
     [908, 640],
+    [1123, 564],
     // What large letters leave on a small screen.
     [705, 300],
   ] as const) {
     const page = await (await browser).newPage({ viewport: { width, height } })
-    for (const count of [5, 9, 12]) {
+    for (const count of [5, 9, 12, 14]) {
       const bells = SUBJECTS.slice(0, count).map((_, index) => ({
         period_type: 'class',
         period_name: `第${index + 1}节`,
         start_time: `${index + 8}:00`,
         end_time: `${index + 8}:40`,
       }))
-      const courses = bells.map(({ period_name }, index) => ({ day_of_week: 3, period_name, subject_name: SUBJECTS[index] }))
+      const taught = bells.map(({ period_name }, index) => ({ day_of_week: 3, period_name, subject_name: SUBJECTS[index] }))
+      // On the longest day, two courses take turns.
+      const turns = ['single', 'double'].map((week_type) => ({
+        ...taught[6],
+        subject_name: week_type === 'single' ? '通用技术' : '信息技术',
+        week_type,
+      }))
+      const courses = count === 14 ? [...taught.filter((_, index) => index !== 6), ...turns] : taught
       await page.addInitScript(answerHomePage, { courses, periods: bells, now: chinaMoment('2026-09-02', '11:10') })
       await page.goto(pathToFileURL(resolve('dist/app/renderer/welcome.html')).href)
       await page.locator('#courseList .current').waitFor()
