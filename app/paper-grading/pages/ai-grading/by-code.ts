@@ -12,7 +12,7 @@ import {
 import { NOBODYS_CODE } from '../../shared/papers'
 import { watchStand } from './bare-stand'
 import { codeFinder, codesOn, forgetStrangers, type Owned, ownerBy, ownerOf } from './photo'
-import { glimpse, greys, photoOf, SMALL } from './pictures'
+import { glimpse, greys, photoOf, SMALL, shownVideo } from './pictures'
 import { isCapturing, isOpen, page, say } from './state'
 import { beginWord, isSaid, noWord } from './teachers-word'
 import type { Way } from './way'
@@ -54,8 +54,6 @@ interface Sheet extends Lying {
   codes: readonly string[]
   /** When all of them were read last. */
   readAt: number
-  /** The picture in which codes were last searched for, made small. */
-  picture: Uint8Array
   owned?: Owned
   /** Why nobody knows whose it is. */
   refusal?: string
@@ -104,13 +102,12 @@ const isStill = ({ seenAt }: Lying, now: Uint8Array, before: Uint8Array, most = 
   performance.now() - seenAt < UNSEEN_MS && movement(now, before) < most
 
 /** Takes in which codes a picture shows. One that was not there before belongs to another sheet, or to a second one. */
-function takeCodes(codes: readonly string[], { grey, seenAt }: Lying, picture: Uint8Array): void {
+function takeCodes(codes: readonly string[], { grey, seenAt }: Lying): void {
   const readAt = performance.now()
-  if (sheet) sheet.picture = picture
   if (sheet?.codes.length === codes.length) sheet.readAt = readAt
   const isGone = sheet && codes.length && readAt - sheet.readAt >= GONE_MS
   if (!isGone && codes.every((code) => sheet?.codes.includes(code))) return
-  sheet = { codes, readAt, grey, seenAt, picture, askedAt: 0 }
+  sheet = { codes, readAt, grey, seenAt, askedAt: 0 }
   // What a teacher has said was about another sheet.
   if (!codes.some((code) => lastCodes.includes(code))) beginWord()
   lastCodes = codes
@@ -123,12 +120,9 @@ async function findSheet(shown: HTMLVideoElement, grey: Uint8Array): Promise<She
   if (sheet) Object.assign(sheet, { grey, seenAt })
   if (searched && movement(grey, searched.grey) < SAME_PICTURE && seenAt - searched.at < SEARCH_AGAIN_MS) return sheet
   searched = { grey, at: seenAt }
-  await withStill(shown, async (still) => {
-    const picture = greys(still.picture, SMALL)
-    // Of two sheets both codes have to be read again and again, or one would seem to be gone.
-    const search = sheet && sheet.codes.length > 1 ? codeFinder.findThoroughly : codeFinder.find
-    takeCodes(await search(still), { grey, seenAt }, picture)
-  })
+  // Of two sheets both codes have to be read again and again, or one would seem to be gone.
+  const search = sheet && sheet.codes.length > 1 ? codeFinder.findThoroughly : codeFinder.find
+  takeCodes(await withStill(shown, search), { grey, seenAt })
   return sheet
 }
 
@@ -143,11 +137,9 @@ function findUnread(grey: Uint8Array): Unread {
 /** The page goes on looking meanwhile. */
 async function searchThoroughly(shown: HTMLVideoElement, own: Unread): Promise<void> {
   own.thoroughAfter = Number.POSITIVE_INFINITY
-  await withStill(shown, async (still) => {
-    const codes = await codeFinder.findThoroughly(still)
-    own.thoroughAfter = (performance.now() - own.since) * 2
-    if (codes.length && own === unread) takeCodes(codes, own, greys(still.picture, SMALL))
-  })
+  const codes = await withStill(shown, codeFinder.findThoroughly)
+  own.thoroughAfter = (performance.now() - own.since) * 2
+  if (own === unread) takeCodes(codes, own)
 }
 
 /**
@@ -158,9 +150,16 @@ const photographSheet = (shown: HTMLVideoElement, own: Sheet, code: string): Pro
   withStill(shown, async (still) => {
     const photo = photoOf(still)
     const codes = await codeFinder.findThoroughly(still)
-    takeCodes(codes, own, greys(photo, SMALL))
+    takeCodes(codes, own)
     return sheet === own && codes.includes(code) ? photo : undefined
   })
+
+/** The codes of the sheet that lies there, unless it has moved since they were searched for. */
+async function codesBefore(): Promise<readonly string[]> {
+  const [own, shown] = [sheet, shownVideo()]
+  if (!own || !searched || !shown) return []
+  return isStill(own, await glimpse(shown, SMALL), searched.grey, SAME_PICTURE) ? own.codes : []
+}
 
 async function ask(own: Sheet): Promise<void> {
   // The school may know by now what it did not know before.
@@ -241,9 +240,9 @@ export const byCode: Way = {
   },
 
   async owner(photo, source, word) {
-    const still = source === 'press' && sheet && isStill(sheet, greys(photo, SMALL), sheet.picture, SAME_PICTURE) ? sheet : undefined
     // A code cannot be read in every picture. As long as nothing has moved, those that were read before count, too.
-    const codes = new Set([...(await codesOn(photo)), ...(still?.codes ?? [])])
+    const before = source === 'press' ? await codesBefore() : []
+    const codes = new Set([...(await codesOn(photo)), ...before])
     return ownerBy(await ownerOf([...codes], { isNamed: source === 'press' && isSaid(word) }), word)
   },
 
