@@ -1,6 +1,9 @@
 import { findCodes } from './find-codes'
 import { createGreying, type Still } from './still'
 
+/** A search leaves much memory behind, and a page may stay open all day after its last one. */
+const IDLE_MS = 60_000
+
 /**
  * Looks for codes beside the page: on an old PC that takes up to half a second for each picture, in which nobody could press
  * anything. A thorough search takes longer, and has a thread of its own, so that no code waits for it that is read at once.
@@ -23,39 +26,43 @@ export function createCodeFinder() {
 }
 
 function createSearcher(isThorough: boolean) {
-  const searches: { still: Still; answer: (codes: string[]) => void }[] = []
+  /** What the worker was asked; it answers in the same order. */
+  let searches: { still: Still; answer: (codes: string[]) => void }[] = []
   let worker: Worker | undefined
+  let rest: ReturnType<typeof setTimeout> | undefined
   let isBroken = false
 
-  const answer = (codes: string[]) => searches.shift()?.answer(codes)
   /** Without a worker the page itself searches, but not thoroughly: people could press nothing for too long. */
-  function searchHere(): void {
-    const greying = createGreying()
-    for (const { still } of [...searches]) answer(isThorough ? [] : findCodes(greying(still)))
-  }
+  const searchHere = async (still: Still) => (isThorough ? [] : findCodes(await createGreying()(still)))
+
   function start(): Worker {
     const started = new Worker('qr-worker.js')
-    started.onmessage = ({ data: codes }) => answer(codes)
+    started.onmessage = ({ data: codes }) => searches.shift()?.answer(codes)
     started.onerror = () => {
       console.warn('[qr] codes are read on the thread of the page')
       isBroken = true
-      searchHere()
+      for (const { still, answer } of searches) searchHere(still).then(answer, () => answer([]))
+      searches = []
     }
     return started
   }
 
+  function close(): void {
+    worker?.terminate()
+    worker = undefined
+    for (const { answer } of searches) answer([])
+    searches = []
+  }
+
   return {
-    search: (still: Still): Promise<string[]> =>
-      new Promise((resolve) => {
-        searches.push({ still, answer: resolve })
-        if (isBroken) return searchHere()
-        worker ??= start()
-        worker.postMessage({ still, isThorough })
-      }),
-    close() {
-      worker?.terminate()
-      worker = undefined
-      while (searches.length) answer([])
+    search(still: Still): Promise<string[]> {
+      if (isBroken) return searchHere(still)
+      clearTimeout(rest)
+      rest = setTimeout(close, IDLE_MS)
+      worker ??= start()
+      worker.postMessage({ still, isThorough })
+      return new Promise((answer) => searches.push({ still, answer }))
     },
+    close,
   }
 }

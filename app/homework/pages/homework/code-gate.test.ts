@@ -54,11 +54,11 @@ test('of two sheets in one picture neither is handed in, until one is gone', asy
   const doubled = mock.fn((_isDoubled: boolean) => {})
   const take = createCodeGate({ send, rested: () => {}, doubled })
   await take([...ONE, ...OTHER])
-  mock.timers.tick(1000)
+  mock.timers.tick(1500)
   // One of the two is not read in this picture, nor in the next.
   await take(OTHER)
   await take([...OTHER, ...ONE])
-  mock.timers.tick(1000)
+  mock.timers.tick(1500)
   await take(ONE)
   assert.equal(send.mock.callCount(), 0)
   mock.timers.tick(500)

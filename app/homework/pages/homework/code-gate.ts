@@ -6,7 +6,7 @@ const REST_MS = 1000
 const SAME_CODE_MS = 3000
 const OTHER_CODE_MS = 2000
 /** How long two sheets count as lying there. One of their codes may not be read in each picture, and the other is not handed in alone. */
-const TWO_SHEETS_MS = 1500
+const TWO_SHEETS_MS = 2000
 
 /**
  * A camera sees the same code many times a second. Lets one code at a time to the school, which `send` asks; what comes

@@ -31,8 +31,8 @@ export async function watchCodes(
   async function look(still: Still): Promise<readonly string[]> {
     const codes = await finder.find(still)
     if (!codes.length) return codes
-    const isKnown = performance.now() - all.at < SEARCH_ALL_MS && codes.every((code) => all.codes.includes(code))
-    if (!isKnown) all = { codes: await finder.findThoroughly(still), at: performance.now() }
+    const isSame = codes.length === all.codes.length && codes.every((code) => all.codes.includes(code))
+    if (!isSame || performance.now() - all.at >= SEARCH_ALL_MS) all = { codes: await finder.findThoroughly(still), at: performance.now() }
     return all.codes
   }
 

@@ -1,31 +1,15 @@
+import { type Brightness, createBrightnessReader, type VideoPicture } from '../../../media/kit/brightness'
 import { closeStream } from '../../../media/kit/close-stream'
 
 // The camera's frames as they come. Drawing each on a canvas, only to see whether anything has changed, would keep an old
 // PC busy all the time.
 
-interface RawFrame {
-  /** Null where the frame lies in the graphics card. */
-  format: string | null
-  visibleRect: { width: number; height: number } | null
-  allocationSize(): number
-  copyTo(bytes: Uint8Array): Promise<{ offset: number; stride: number }[]>
-  close(): void
-}
-
 // The browser of classroom PCs has it, the declarations do not.
 declare const MediaStreamTrackProcessor: new (from: {
   track: MediaStreamTrack
   maxBufferSize: number
-}) => { readable: ReadableStream<RawFrame> }
+}) => { readable: ReadableStream<VideoPicture> }
 
-/**
- * The formats that can be read. A point has `step` bytes, of which the one at `first` is its brightness, or else its green, which
- * comes nearest to that.
- */
-const LEGIBLE = [
-  { formats: ['I420', 'I420A', 'I422', 'I444', 'NV12'], step: 1, first: 0 },
-  { formats: ['RGBA', 'RGBX', 'BGRA', 'BGRX'], step: 4, first: 1 },
-]
 /**
  * So many points in each direction make up one point of the small picture. With fewer, a camera's noise in a dim room looks like
  * a sheet.
@@ -40,19 +24,15 @@ export function createGlance(stream: MediaStream) {
     track && 'MediaStreamTrackProcessor' in globalThis
       ? new MediaStreamTrackProcessor({ track, maxBufferSize: 1 }).readable.getReader()
       : undefined
-  let bytes = new Uint8Array()
+  const read = createBrightnessReader()
 
   return {
     async look(size: { width: number; height: number }): Promise<Uint8Array | undefined> {
       const { value: frame } = (await reader?.read()) ?? {}
       if (!frame) return undefined
       try {
-        const points = LEGIBLE.find(({ formats }) => formats.includes(frame.format ?? ''))
-        if (!frame.visibleRect || !points) return undefined
-        if (bytes.length !== frame.allocationSize()) bytes = new Uint8Array(frame.allocationSize())
-        const [plane] = await frame.copyTo(bytes)
-        const { width, height } = frame.visibleRect
-        return plane && shrink(bytes, { ...plane, ...points, width, height }, size)
+        const brightness = await read(frame)
+        return brightness && shrink(brightness, size)
       } finally {
         frame.close()
       }
@@ -67,8 +47,7 @@ export function createGlance(stream: MediaStream) {
 export type Glance = ReturnType<typeof createGlance>
 
 export function shrink(
-  bytes: ArrayLike<number>,
-  from: { offset: number; stride: number; step: number; first: number; width: number; height: number },
+  { bytes, ...from }: Omit<Brightness, 'bytes'> & { bytes: ArrayLike<number> },
   { width, height }: { width: number; height: number },
 ): Uint8Array {
   const [across, down] = [from.width / (width * TAPS), from.height / (height * TAPS)]

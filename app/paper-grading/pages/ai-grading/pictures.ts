@@ -46,7 +46,7 @@ export function greys(picture: CanvasImageSource, size: Size): Uint8Array {
   const [width, height] = [size.width * TAPS, size.height * TAPS]
   context.drawImage(picture, 0, 0, width, height)
   const { data } = context.getImageData(0, 0, width, height)
-  return shrink(data, { offset: 0, stride: width * 4, step: 4, first: 1, width, height }, size)
+  return shrink({ bytes: data, offset: 0, stride: width * 4, step: 4, first: 1, width, height }, size)
 }
 
 /** The stand as a small grey picture, which is enough to see whether anything moves. */
