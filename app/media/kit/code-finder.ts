@@ -5,35 +5,38 @@ import { createGreying, type Still } from './still'
 const IDLE_MS = 60_000
 
 /**
- * Looks for codes beside the page: on an old PC that takes up to half a second for each picture, in which nobody could press
- * anything. A thorough search takes longer, and has a thread of its own, so that no code waits for it that is read at once.
+ * Looks for codes beside the page: on an old PC that takes up to a second for each picture, in which nobody could press anything.
+ * What is searched in case there is a code that is hard to read has a thread of its own, so that no other code waits for it.
  */
 export function createCodeFinder() {
-  const [quick, thorough] = [createSearcher(false), createSearcher(true)]
+  const [looks, attempts] = [createSearcher(), createSearcher()]
+  const find = (still: Still) => looks.search(still, false)
   return {
     /** The texts of the codes in a picture; now and then one is missed. */
-    find: quick.search,
-    /** All of them, also those that are very small, blurred or bent. */
-    async findThoroughly(still: Still): Promise<string[]> {
-      const codes = await Promise.all([quick.search(still), thorough.search(still)])
+    find,
+    /** All of them, also those that are very small, blurred or bent. Takes the texts that `find` has found already. */
+    async findAll(still: Still, found?: readonly string[]): Promise<string[]> {
+      const codes = await Promise.all([found ?? find(still), looks.search(still, true)])
       return [...new Set(codes.flat())]
     },
+    /** Those that are hard to read, while `find` goes on. */
+    findHard: (still: Still) => attempts.search(still, true),
     close() {
-      quick.close()
-      thorough.close()
+      looks.close()
+      attempts.close()
     },
   }
 }
 
-function createSearcher(isThorough: boolean) {
+function createSearcher() {
   /** What the worker was asked; it answers in the same order. */
-  let searches: { still: Still; answer: (codes: string[]) => void }[] = []
+  let searches: { still: Still; isThorough: boolean; answer: (codes: string[]) => void }[] = []
   let worker: Worker | undefined
   let rest: ReturnType<typeof setTimeout> | undefined
   let isBroken = false
 
   /** Without a worker the page itself searches, but not thoroughly: people could press nothing for too long. */
-  const searchHere = async (still: Still) => (isThorough ? [] : findCodes(await createGreying()(still)))
+  const searchHere = async (still: Still, isThorough: boolean) => (isThorough ? [] : findCodes(await createGreying()(still)))
 
   function start(): Worker {
     const started = new Worker('qr-worker.js')
@@ -41,7 +44,7 @@ function createSearcher(isThorough: boolean) {
     started.onerror = () => {
       console.warn('[qr] codes are read on the thread of the page')
       isBroken = true
-      for (const { still, answer } of searches) searchHere(still).then(answer, () => answer([]))
+      for (const { still, isThorough, answer } of searches) searchHere(still, isThorough).then(answer, () => answer([]))
       searches = []
     }
     return started
@@ -55,13 +58,13 @@ function createSearcher(isThorough: boolean) {
   }
 
   return {
-    search(still: Still): Promise<string[]> {
-      if (isBroken) return searchHere(still)
+    search(still: Still, isThorough: boolean): Promise<string[]> {
+      if (isBroken) return searchHere(still, isThorough)
       clearTimeout(rest)
       rest = setTimeout(close, IDLE_MS)
       worker ??= start()
       worker.postMessage({ still, isThorough })
-      return new Promise((answer) => searches.push({ still, answer }))
+      return new Promise((answer) => searches.push({ still, isThorough, answer }))
     },
     close,
   }

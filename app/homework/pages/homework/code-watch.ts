@@ -6,8 +6,8 @@ import { type Still, withStill } from '../../../media/kit/still'
  * the rest of the PC: a sheet full of writing is slow to search.
  */
 const PAUSE_MS = 60
-/** After so long without any code the picture is searched thoroughly, too, with pauses that are no shorter. */
-const THOROUGH_AFTER_MS = 1500
+/** After so long without any code those are searched for, too, that are hard to read, with pauses that are no shorter. */
+const HARD_AFTER_MS = 1500
 /** How often the picture is searched for all its codes, as long as one is seen there. */
 const SEARCH_ALL_MS = 1000
 /** How many looks there are between two reports. */
@@ -24,7 +24,7 @@ export async function watchCodes(
   const finder = createCodeFinder()
   let took = 0
   let lastSeenAt = performance.now()
-  let isSearchedThoroughly = false
+  let isTryingHard = false
   let all = { codes: [] as readonly string[], at: 0 }
 
   /** Beside a code there may be that of another sheet, which is harder to read. */
@@ -32,7 +32,7 @@ export async function watchCodes(
     const codes = await finder.find(still)
     if (!codes.length) return codes
     const isSame = codes.length === all.codes.length && codes.every((code) => all.codes.includes(code))
-    if (!isSame || performance.now() - all.at >= SEARCH_ALL_MS) all = { codes: await finder.findThoroughly(still), at: performance.now() }
+    if (!isSame || performance.now() - all.at >= SEARCH_ALL_MS) all = { codes: await finder.findAll(still, codes), at: performance.now() }
     return all.codes
   }
 
@@ -43,18 +43,18 @@ export async function watchCodes(
   }
 
   /** The looks go on meanwhile. */
-  async function searchThoroughly(): Promise<void> {
+  async function tryHard(): Promise<void> {
     const begun = performance.now()
-    isSearchedThoroughly = true
-    take(await withStill(video, finder.findThoroughly))
-    await new Promise((resolve) => setTimeout(resolve, Math.max(THOROUGH_AFTER_MS, performance.now() - begun)))
-    isSearchedThoroughly = false
+    isTryingHard = true
+    take(await withStill(video, finder.findHard))
+    await new Promise((resolve) => setTimeout(resolve, Math.max(HARD_AFTER_MS, performance.now() - begun)))
+    isTryingHard = false
   }
 
   for (let looks = 0; isWanted(); await new Promise((resolve) => setTimeout(resolve, Math.max(PAUSE_MS, took)))) {
     if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !video.videoWidth) continue
     const begun = performance.now()
-    if (!isSearchedThoroughly && begun - lastSeenAt >= THOROUGH_AFTER_MS) void searchThoroughly()
+    if (!isTryingHard && begun - lastSeenAt >= HARD_AFTER_MS) void tryHard()
     const codes = await withStill(video, look)
     took = performance.now() - begun
     looks += 1

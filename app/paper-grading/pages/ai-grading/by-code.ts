@@ -11,6 +11,7 @@ import {
 } from '../../shared/capture-gates'
 import { NOBODYS_CODE } from '../../shared/papers'
 import { watchStand } from './bare-stand'
+import { openSettings } from './dialog'
 import { codeFinder, codesOn, forgetStrangers, type Owned, ownerBy, ownerOf } from './photo'
 import { glimpse, greys, photoOf, SMALL, shownVideo } from './pictures'
 import { isCapturing, isOpen, page, say } from './state'
@@ -29,8 +30,8 @@ const UNSEEN_MS = 2000
 const SEARCH_AGAIN_MS = 1500
 /** A code that was not read for so long, though others were, is gone. No camera shows each code in each picture. */
 const GONE_MS = 2000
-/** A sheet that has lain still for so long without its code being read is searched thoroughly, again each time that has doubled. */
-const THOROUGH_AFTER_MS = 1500
+/** A sheet that lies still for so long without a code is searched for one that is hard to read, again each time that has doubled. */
+const HARD_AFTER_MS = 1500
 /** After this time people are told that its code cannot be read. */
 const UNREAD_MS = 3000
 /** After this time the school is asked again whose code it is, because it may have been out of reach. */
@@ -63,8 +64,8 @@ interface Sheet extends Lying {
 /** Something on the stand without any code that can be read. */
 interface Unread extends Lying {
   since: number
-  /** After how long it is searched thoroughly. */
-  thoroughAfter: number
+  /** After how long it is searched for a code that is hard to read. */
+  hardAfter: number
   /** Somebody has photographed it by hand. */
   isTaken: boolean
 }
@@ -121,8 +122,8 @@ async function findSheet(shown: HTMLVideoElement, grey: Uint8Array): Promise<She
   if (searched && movement(grey, searched.grey) < SAME_PICTURE && seenAt - searched.at < SEARCH_AGAIN_MS) return sheet
   searched = { grey, at: seenAt }
   // Of two sheets both codes have to be read again and again, or one would seem to be gone.
-  const search = sheet && sheet.codes.length > 1 ? codeFinder.findThoroughly : codeFinder.find
-  takeCodes(await withStill(shown, search), { grey, seenAt })
+  const search = sheet && sheet.codes.length > 1 ? codeFinder.findAll : codeFinder.find
+  takeCodes(await withStill(shown, (still) => search(still)), { grey, seenAt })
   return sheet
 }
 
@@ -130,15 +131,15 @@ async function findSheet(shown: HTMLVideoElement, grey: Uint8Array): Promise<She
 function findUnread(grey: Uint8Array): Unread {
   const seenAt = performance.now()
   if (!unread || seenAt - unread.seenAt >= UNSEEN_MS || !isUntouched(grey, unread.grey))
-    unread = { grey, seenAt, since: seenAt, thoroughAfter: THOROUGH_AFTER_MS, isTaken: false }
+    unread = { grey, seenAt, since: seenAt, hardAfter: HARD_AFTER_MS, isTaken: false }
   return Object.assign(unread, { grey, seenAt })
 }
 
 /** The page goes on looking meanwhile. */
-async function searchThoroughly(shown: HTMLVideoElement, own: Unread): Promise<void> {
-  own.thoroughAfter = Number.POSITIVE_INFINITY
-  const codes = await withStill(shown, codeFinder.findThoroughly)
-  own.thoroughAfter = (performance.now() - own.since) * 2
+async function tryHard(shown: HTMLVideoElement, own: Unread): Promise<void> {
+  own.hardAfter = Number.POSITIVE_INFINITY
+  const codes = await withStill(shown, codeFinder.findHard)
+  own.hardAfter = (performance.now() - own.since) * 2
   if (own === unread) takeCodes(codes, own)
 }
 
@@ -149,7 +150,7 @@ async function searchThoroughly(shown: HTMLVideoElement, own: Unread): Promise<v
 const photographSheet = (shown: HTMLVideoElement, own: Sheet, code: string): Promise<OffscreenCanvas | undefined> =>
   withStill(shown, async (still) => {
     const photo = photoOf(still)
-    const codes = await codeFinder.findThoroughly(still)
+    const codes = await codeFinder.findAll(still)
     takeCodes(codes, own)
     return sheet === own && codes.includes(code) ? photo : undefined
   })
@@ -179,9 +180,9 @@ async function tellUnread(shown: HTMLVideoElement, grey: Uint8Array): Promise<vo
   const own = ['covered', 'preview'].includes(state) ? findUnread(grey) : undefined
   if (!own) unread = undefined
   const lain = own ? performance.now() - own.since : 0
-  if (own && lain >= own.thoroughAfter) void searchThoroughly(shown, own)
+  if (own && lain >= own.hardAfter) void tryHard(shown, own)
   if (own?.isTaken) return
-  if (lain >= UNREAD_MS) say('没有读到二维码', '放近、放平、开灯，或点右侧的姓名')
+  if (lain >= UNREAD_MS) say('没有读到二维码', '放近、放平、开灯，或点右侧的姓名', { label: '选择学生', press: openSettings })
   else say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')
 }
 

@@ -10,6 +10,7 @@ import { type GradingMode, type PaperGradingStudent, recordName, statusLabel } f
 import { call, currentScope } from './bridge'
 import { choices, choose, keepChoices, methodNow, modelValue, modeNow } from './choices'
 import { begin, finish, isAiNow, matchTyped, moveSeat, suggestStudent, upload } from './collection'
+import { dialogNamed, openSettings } from './dialog'
 import { allowPreview, camera, learnStandAnew, maybePreview, rememberCamera } from './eye'
 import { shootByHand } from './keep-photo'
 import { pauseCapture, updateProgress } from './progress'
@@ -338,11 +339,6 @@ function chooseFile(): void {
 
 // ---- Dialogs
 
-const dialogNamed = (id: string) => document.getElementById(id) as HTMLDialogElement | null
-export const openSettings = () => {
-  draw()
-  dialogNamed('stand-settings')?.showModal()
-}
 const chooseSource = () => dialogNamed('question-source')?.showModal()
 const closeSource = () => dialogNamed('question-source')?.close()
 

@@ -65,7 +65,7 @@ export async function ownerOf(codes: readonly string[], { isNamed = false } = {}
 export async function codesOn(photo: OffscreenCanvas): Promise<string[]> {
   const { width, height } = photo
   const picture = await createImageBitmap(photo)
-  const codes = await codeFinder.findThoroughly({ picture, width, height })
+  const codes = await codeFinder.findAll({ picture, width, height })
   picture.close()
   return codes
 }
