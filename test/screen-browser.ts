@@ -82,10 +82,10 @@ function showRests() {
   document.adoptedStyleSheets = [...document.adoptedStyleSheets, rule]
   const find = document.elementFromPoint.bind(document)
   document.elementFromPoint = (x, y) => {
-    const resting = document.querySelector('[data-resting]')
-    resting?.removeAttribute('data-resting')
+    const resting = document.querySelectorAll('[data-resting]')
+    for (const button of resting) button.removeAttribute('data-resting')
     const found = find(x, y)
-    resting?.setAttribute('data-resting', '')
+    for (const button of resting) button.setAttribute('data-resting', '')
     return found
   }
 }

@@ -50,6 +50,16 @@ interface Press extends Point {
   /** It was made where no press counts. */
   isTaken: boolean
 }
+/** A press that counted. Until `until`, it may still change what is under the finger. */
+interface Watched extends Press {
+  until: number
+  /** Somebody else was at the board too, who may be the one that presses elsewhere next. */
+  isShared: boolean
+  /** What it has brought under the finger takes no press that is made before `restsUntil`. */
+  brought?: Element | undefined
+  restsUntil: number
+  restTimer?: number
+}
 
 /** The last press that has begun, of the mouse, a pen or a finger. */
 let begun: Press | undefined
@@ -59,81 +69,81 @@ const fingers = new Map<number, Press>()
 let isCrowded = false
 /** What has scrolled, and when. A finger that stops a gliding list presses nothing in it. */
 let scrolled: { list: Node; time: number } | undefined
-/** The last press that counted, as long as it may still change what is under the finger. */
-let last: Press | undefined
-/**
- * Where no press counts that is made before `until`. On a busy PC both presses and timers are late, so a press goes by its
- * own time.
- */
-let resting: { press: Press; button: Element | undefined; until: number } | undefined
+let watched: Watched[] = []
 let windowRestsUntil = 0
 let frame = 0
-let watchedUntil = 0
 let watchTimer = 0
-let restTimer = 0
 
 const changes = new MutationObserver(() => {
   frame ||= requestAnimationFrame(look)
 })
 
-function watch(press: Press): void {
-  last = press
+function watch(press: Press, isShared: boolean): void {
+  forget((other) => isSamePlace(other, press))
+  const now: Watched = { ...press, isShared, until: performance.now() + ANSWER_MS, restsUntil: 0 }
+  watched.push(now)
   changes.observe(document, {
     subtree: true,
     childList: true,
     characterData: true,
     attributeFilter: ['class', 'hidden', 'open', 'disabled', ...STATES],
   })
-  watchedUntil = performance.now() + ANSWER_MS
   clearInterval(watchTimer)
-  watchTimer = window.setInterval(() => (performance.now() < watchedUntil ? look() : stopWatching()), LOOK_MS)
+  watchTimer = window.setInterval(look, LOOK_MS)
   // A box that is ticked changes without a trace in the document.
   frame ||= requestAnimationFrame(look)
+  if (press.button?.matches(MOVES_ON)) rest(now, press.button)
 }
 
-function stopWatching(): void {
-  last = undefined
+/** Whether presses have changed what is under the finger. */
+function look(): void {
+  cancelAnimationFrame(frame)
+  frame = 0
+  const now = performance.now()
+  forget(({ until, restsUntil }) => now >= Math.max(until, restsUntil))
+  for (const press of watched) {
+    const button = buttonOf(document.elementFromPoint(press.clientX, press.clientY))
+    // A disabled button takes no press now; what it turns into counts.
+    if (button && fieldOf(button).matches(':disabled')) continue
+    const meaning = meaningOf(button)
+    if (meaning === press.meaning) continue
+    press.meaning = meaning
+    rest(press, button)
+  }
+}
+
+/** On a busy PC both presses and timers are late, so a press goes by its own time, not by this timer. */
+function rest(press: Watched, button: Element | undefined): void {
+  endRest(press)
+  press.brought = button
+  press.restsUntil = performance.now() + REST_MS
+  button?.setAttribute('data-resting', '')
+  press.restTimer = window.setTimeout(endRest, REST_MS, press)
+}
+
+function endRest({ brought, restTimer }: Watched): void {
+  clearTimeout(restTimer)
+  brought?.removeAttribute('data-resting')
+}
+
+/** Lets the next press count where these were made. */
+function forget(isOver: (press: Watched) => boolean): void {
+  watched = watched.filter((press) => {
+    if (!isOver(press)) return true
+    endRest(press)
+    return false
+  })
+  if (watched.length) return
   clearInterval(watchTimer)
   changes.disconnect()
 }
 
-/** Whether the last press has changed what is under the finger. */
-function look(): void {
-  cancelAnimationFrame(frame)
-  frame = 0
-  if (!last) return
-  const button = buttonOf(document.elementFromPoint(last.clientX, last.clientY))
-  // A disabled button takes no press now; what it turns into counts.
-  if (button && fieldOf(button).matches(':disabled')) return
-  const meaning = meaningOf(button)
-  if (meaning === last.meaning) return
-  last = { ...last, meaning }
-  rest(last, button)
-}
-
-function rest(press: Press, button: Element | undefined): void {
-  endRest()
-  resting = { press, button, until: performance.now() + REST_MS }
-  button?.setAttribute('data-resting', '')
-  restTimer = window.setTimeout(() => button?.removeAttribute('data-resting'), REST_MS)
-}
-
-function endRest(): void {
-  clearTimeout(restTimer)
-  resting?.button?.removeAttribute('data-resting')
-  resting = undefined
-}
-
-/** Lets the next press count, wherever it is. */
-function forgetPress(): void {
-  stopWatching()
-  endRest()
-}
+const forgetAll = () => forget(() => true)
 
 /** Lets the whole window take no press and no key for a moment. */
 export function restWindow(): void {
   // Else the place that was pressed would rest once more, after the window.
-  forgetPress()
+  forgetAll()
   windowRestsUntil = performance.now() + REST_MS
 }
 
@@ -167,7 +177,7 @@ const isIn = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: Point
 const distance = (one: Point, other: Point) => Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY)
 
 /** Where a press lands, which is beside the finger when this came down in a gap. */
-function placeOf({ target, clientX, clientY }: Pick<MouseEvent | Touch, 'target' | 'clientX' | 'clientY'>): Point {
+function placeOf({ target, clientX, clientY }: MouseEvent | Touch): Point {
   const finger = { clientX, clientY }
   const box = buttonOf(target)?.getBoundingClientRect()
   if (!box) return finger
@@ -178,17 +188,16 @@ function placeOf({ target, clientX, clientY }: Pick<MouseEvent | Touch, 'target'
 
 const isSamePlace = (press: Press, place: Point) => distance(press, place) <= STRAY && (!press.box || isIn(press.box, place))
 
-function isResting(place: Point, time: number): boolean {
-  if (time < windowRestsUntil) return true
-  if (!resting || time >= resting.until) return false
-  const { press, button } = resting
-  return isSamePlace(press, place) || (!!button && isIn(button.getBoundingClientRect(), place))
-}
+const isResting = (place: Point, time: number) =>
+  time < windowRestsUntil ||
+  watched.some(
+    (press) =>
+      time < press.restsUntil && (isSamePlace(press, place) || (!!press.brought && isIn(press.brought.getBoundingClientRect(), place))),
+  )
 
-/** Whoever has pressed or dragged elsewhere since the last press means the next one, so it counts. */
+/** Whoever has pressed or dragged elsewhere since a press means the next one, so it counts. */
 function follow(place: Point, time: number): void {
-  const before = last ?? resting?.press
-  if (before && !isSamePlace(before, place) && !isResting(place, time)) forgetPress()
+  if (!isResting(place, time)) forget((press) => !press.isShared && !isSamePlace(press, place))
 }
 
 function begin(event: MouseEvent | Touch, time: number): Press {
@@ -201,10 +210,9 @@ function begin(event: MouseEvent | Touch, time: number): Press {
 }
 
 /** Whether a press counts that has ended at this place. From then on it is watched. */
-function counts(press: Press, place: Point): boolean {
+function counts(press: Press, place: Point, isShared = false): boolean {
   if (press.isTaken || isResting(place, press.time)) return false
-  watch(press)
-  if (press.button?.matches(MOVES_ON)) rest(press, press.button)
+  watch(press, isShared)
   return true
 }
 
@@ -219,10 +227,11 @@ const stopsGliding = ({ target }: Touch, time: number) =>
   !!scrolled && time - scrolled.time < GLIDE_MS && scrolled.list.contains(target as Node)
 
 /** Clicks the button that a finger has pressed, if it still does what it did when the finger came down. */
-function click(press: Press, place: Point): void {
-  const { button, meaning } = press
-  if (!button?.isConnected || fieldOf(button).matches(':disabled') || meaningOf(button) !== meaning || !counts(press, place)) return
-  const event = { ...place, detail: 1, view: window, bubbles: true, cancelable: true, composed: true }
+function click(press: Press, isShared: boolean): void {
+  const { button, meaning, clientX, clientY } = press
+  if (!button?.isConnected || fieldOf(button).matches(':disabled') || meaningOf(button) !== meaning) return
+  if (!counts(press, press, isShared)) return
+  const event = { clientX, clientY, detail: 1, view: window, bubbles: true, cancelable: true, composed: true }
   // A field that is left tells what was typed into it, before the button does something with that.
   if (button.dispatchEvent(new MouseEvent('mousedown', event))) (document.activeElement as HTMLElement | null)?.blur()
   button.dispatchEvent(new MouseEvent('click', event))
@@ -248,8 +257,8 @@ function followMouse(): void {
     },
     early,
   )
-  window.addEventListener('pointercancel', forgetPress, early)
-  window.addEventListener('wheel', forgetPress, early)
+  window.addEventListener('pointercancel', forgetAll, early)
+  window.addEventListener('wheel', forgetAll, early)
   // Without this, a list would open, and a field would take the keys.
   window.addEventListener('mousedown', (event) => event.isTrusted && begun?.isTaken && swallow(event), { capture: true })
   window.addEventListener(
@@ -274,7 +283,9 @@ function followFingers(): void {
       isCrowded = touches.length > 1
       for (const touch of changedTouches) {
         const press = begin(touch, time)
-        if (isFinger(touch)) fingers.set(touch.identifier, { ...press, isTaken: press.isTaken || stopsGliding(touch, time) })
+        fingers.delete(touch.identifier)
+        if (!isFinger(touch)) continue
+        fingers.set(touch.identifier, { ...press, isTaken: press.isTaken || stopsGliding(touch, time) })
       }
     },
     early,
@@ -296,19 +307,16 @@ function followFingers(): void {
       for (const touch of event.changedTouches) {
         const press = fingers.get(touch.identifier)
         fingers.delete(touch.identifier)
-        const length = event.timeStamp - (press?.time ?? 0)
+        const length = event.timeStamp - (press?.time ?? Number.NEGATIVE_INFINITY)
         // The browser also moves the focus, so it clicks wherever it can.
-        if (!buttonOf(touch.target) || (press && !isCrowded && length < FIRM_MS)) continue
+        if (!buttonOf(touch.target) || (length < FIRM_MS && !isCrowded)) continue
         if (event.cancelable) event.preventDefault()
-        if (press && length < LONGEST_MS) click(press, placeOf(touch))
+        if (press && length < LONGEST_MS) click(press, isCrowded)
       }
     },
     { capture: true, passive: false },
   )
 }
 
-// Workers share this with the pages, and have no screen.
-if (typeof document !== 'undefined') {
-  followMouse()
-  followFingers()
-}
+followMouse()
+followFingers()
