@@ -144,6 +144,20 @@ test('each of two pupils who press twice is chosen once', async () => {
   assert.equal(await pressed(page), '甲 乙')
 })
 
+test('a sleeve beside a frame leaves the names in it to the fingers there', async () => {
+  const page = await open(`html\`<button>班级工具</button><iframe style="margin: 20px; height: 120px" srcdoc="<style>* { margin: 0 }</style>
+    <button style='height: 60px; width: 100px'>甲</button>"></iframe>\``)
+  const frame = page.frames()[1]
+  await frame?.addScriptTag({ content: script })
+  await frame?.evaluate(`onclick = ({ target }) => parent.pressed.push(target.textContent)`)
+  const sleeve = [{ 1: [20, 30, 160] }, { 1: [60, 30, 160] }] as Parameters<typeof touch>[1]
+  await touch(page, [...sleeve, { 2: [60, 120] }, { 2: null }, { 1: null }])
+  assert.equal(await pressed(page), '甲')
+  await page.waitForTimeout(750)
+  await touch(page, [...sleeve, { 2: [60, 120] }, { 2: [60, 90] }, { 2: null }, { 1: null }])
+  assert.equal(await pressed(page), '')
+})
+
 test('a firm press counts, and one for seconds does not', async () => {
   const page = await open(`html\`<button @click=\${press('a')}>甲</button>\``)
   await touch(page, [{ 1: [50, 30] }, { 1: null }], 900)

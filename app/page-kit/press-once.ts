@@ -5,6 +5,8 @@
 // Each finger has a press of its own. The browser clicks only for one that is alone on the board and soon gone: not for two pupils
 // who press at once, nor while a sleeve lies there, nor for somebody who presses firmly. These presses are clicked here.
 
+import { hearWindow, isHost, postTo } from './window-messages'
+
 export const REST_MS = 700
 /** As far as a finger strays between two presses that are meant as one, in CSS pixels. */
 const STRAY = 30
@@ -42,6 +44,7 @@ interface Point {
   clientX: number
   clientY: number
 }
+type Finger = Pick<Touch, 'identifier' | 'target' | 'clientX' | 'clientY'>
 interface Press extends Point {
   button: Element | undefined
   box: DOMRect | undefined
@@ -177,7 +180,7 @@ const isIn = ({ left, right, top, bottom }: DOMRect, { clientX, clientY }: Point
 const distance = (one: Point, other: Point) => Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY)
 
 /** Where a press lands, which is beside the finger when this came down in a gap. */
-function placeOf({ target, clientX, clientY }: MouseEvent | Touch): Point {
+function placeOf({ target, clientX, clientY }: MouseEvent | Finger): Point {
   const finger = { clientX, clientY }
   const box = buttonOf(target)?.getBoundingClientRect()
   if (!box) return finger
@@ -200,7 +203,7 @@ function follow(place: Point, time: number): void {
   if (!isResting(place, time)) forget((press) => !press.isShared && !isSamePlace(press, place))
 }
 
-function begin(event: MouseEvent | Touch, time: number): Press {
+function begin(event: MouseEvent | Finger, time: number): Press {
   const place = placeOf(event)
   follow(place, time)
   look()
@@ -223,8 +226,14 @@ function swallow(event: Event): void {
 
 const isFinger = ({ radiusX, radiusY }: Touch) => 2 * Math.max(radiusX, radiusY) <= WIDEST
 
-const stopsGliding = ({ target }: Touch, time: number) =>
+const stopsGliding = ({ target }: Finger, time: number) =>
   !!scrolled && time - scrolled.time < GLIDE_MS && scrolled.list.contains(target as Node)
+
+function beginTouch(finger: Finger, time: number): void {
+  const press = begin(finger, time)
+  fingers.set(finger.identifier, { ...press, isTaken: press.isTaken || stopsGliding(finger, time) })
+  tellFrame(finger, true)
+}
 
 /** Clicks the button that a finger has pressed, if it still does what it did when the finger came down. */
 function click(press: Press, isShared: boolean): void {
@@ -282,10 +291,8 @@ function followFingers(): void {
     ({ touches, changedTouches, timeStamp: time }) => {
       isCrowded = touches.length > 1
       for (const touch of changedTouches) {
-        const press = begin(touch, time)
         fingers.delete(touch.identifier)
-        if (!isFinger(touch)) continue
-        fingers.set(touch.identifier, { ...press, isTaken: press.isTaken || stopsGliding(touch, time) })
+        if (isFinger(touch)) beginTouch(touch, time)
       }
     },
     early,
@@ -308,6 +315,7 @@ function followFingers(): void {
         const press = fingers.get(touch.identifier)
         fingers.delete(touch.identifier)
         const length = event.timeStamp - (press?.time ?? Number.NEGATIVE_INFINITY)
+        if (length < LONGEST_MS) tellFrame(touch, false)
         // The browser also moves the focus, so it clicks wherever it can.
         if (!buttonOf(touch.target) || (length < FIRM_MS && !isCrowded)) continue
         if (event.cancelable) event.preventDefault()
@@ -318,5 +326,26 @@ function followFingers(): void {
   )
 }
 
+/**
+ * As long as a finger stays on a page, the browser tells it alone of all that come, also of those in its frames, whose pages hear of
+ * them by this.
+ */
+function tellFrame({ target, identifier, clientX, clientY }: Finger, isDown: boolean): void {
+  if (!(target instanceof HTMLIFrameElement) || !target.contentWindow) return
+  const { left, top } = target.getBoundingClientRect()
+  postTo(target.contentWindow, 'finger', { identifier, clientX: clientX - left, clientY: clientY - top, isDown })
+}
+
+function followFingersOfHost(): void {
+  hearWindow(isHost, 'finger', ({ isDown, ...place }) => {
+    const finger: Finger = { ...place, target: document.elementFromPoint(place.clientX, place.clientY) }
+    if (isDown) return beginTouch(finger, performance.now())
+    tellFrame(finger, false)
+    const press = fingers.get(finger.identifier)
+    if (press) click(press, true)
+  })
+}
+
 followMouse()
 followFingers()
+followFingersOfHost()
