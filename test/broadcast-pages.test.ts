@@ -164,6 +164,22 @@ test('all pictures of a group can be seen on the full screen', async () => {
     await page.getByRole('img', { name: `${name}.svg` }).waitFor()
     if (name !== names.at(-1)) await page.getByRole('button', { name: '下一张' }).click()
   }
+  const wipe = (across: number, down: number) =>
+    page.getByRole('img').evaluate(
+      (target, [clientX = 0, clientY = 0]) => {
+        const event = (type: string, touch: Touch, touches: Touch[]) =>
+          target.dispatchEvent(new TouchEvent(type, { touches, changedTouches: [touch], bubbles: true }))
+        const begun = new Touch({ identifier: 1, target, clientX: 0, clientY: 0 })
+        event('touchstart', begun, [begun])
+        event('touchend', new Touch({ identifier: 1, target, clientX, clientY }), [])
+      },
+      [across, down],
+    )
+  // An arm that moves a long picture up turns to no other.
+  await wipe(100, -400)
+  await page.getByText(`${names.length} / ${names.length}`).waitFor()
+  await wipe(100, -40)
+  await page.getByRole('img', { name: `${names.at(-2)}.svg` }).waitFor()
   await page.locator(READY).press('Escape')
   await room.gone('fullscreen')
 })

@@ -25,13 +25,13 @@ export function showPictures(place: HTMLElement, message: BroadcastMessage) {
   })
 
   /** Where the finger came down that wipes. Two want to see the picture larger, not the next one. */
-  let touched: number | undefined
-  place.addEventListener('touchstart', ({ touches }) => (touched = touches.length === 1 ? touches[0]?.clientX : undefined), {
-    passive: true,
-  })
-  place.addEventListener('touchend', ({ changedTouches }) => {
-    const way = (changedTouches[0]?.clientX ?? 0) - (touched ?? Number.NaN)
-    if (Math.abs(way) > 80) turn(way < 0 ? 1 : -1)
+  let touched: Touch | undefined
+  place.addEventListener('touchstart', ({ touches }) => (touched = touches.length === 1 ? touches[0] : undefined), { passive: true })
+  place.addEventListener('touchend', ({ changedTouches: [left] }) => {
+    if (!left || !touched) return
+    const [across, down] = [left.clientX - touched.clientX, left.clientY - touched.clientY]
+    // An arm that moves a long picture up moves in an arc.
+    if (Math.abs(across) > Math.max(80, Math.abs(down))) turn(across < 0 ? 1 : -1)
   })
 
   function draw() {
