@@ -59,9 +59,15 @@ export function createStage() {
     now,
     /** The class sits an exam or is on the phone: what can wait comes after it. */
     isLeftInPeace: () => isThere(LEFT_IN_PEACE),
-    /** How far down the banners reach: they lie above all that the class opens. */
-    bannersEnd: (): number =>
-      Math.max(0, ...now().flatMap(({ kind, place }) => (kind === 'broadcast' && place ? place.y + place.height : []))),
+    /**
+     * How far down the banners reach, which lie above all that the class opens. One that somebody has dragged down the screen
+     * leaves the room above it free.
+     */
+    bannersEnd(): number {
+      const banners = now().flatMap(({ kind, place }) => (kind === 'broadcast' && place ? place : []))
+      banners.sort((one, other) => one.y - other.y)
+      return banners.reduce((end, { y, height }) => (y <= end + height ? Math.max(end, y + height) : end), 0)
+    },
     /** While the PC is locked, only windows above the lock are seen. */
     isLocked: () => isThere(['lock']),
   }
