@@ -38,8 +38,8 @@ export function createClassroomTimer(
   let mode: ClassroomTimerState['mode'] = 'setup'
   let setupBounds: Rectangle | undefined
   let cancelSetup = () => {}
-  /** Where the countdown stood before a banner came. */
-  let ownTop: number | undefined
+  /** Where the countdown stood before a banner came, and where it has stepped since. */
+  let stepped: { from: number; to: number } | undefined
 
   const timerWindow = createFeatureWindow(() => {
     timer = createTimer(() => performance.now())
@@ -106,7 +106,7 @@ export function createClassroomTimer(
       if (setupBounds) window.setBounds(setupBounds)
       return
     }
-    ownTop = undefined
+    stepped = undefined
     const { workArea, bounds } = screen.getDisplayMatching(window.getBounds())
     const scale = screenScale(bounds)
     const width = Math.min(Math.round(COMPACT.width * scale), workArea.width)
@@ -116,18 +116,19 @@ export function createClassroomTimer(
     window.setBounds({ x: workArea.x + workArea.width - width - margin, y: workArea.y + margin, width, height })
   }
 
-  /** A banner would cover the time that is left. Where it has moved the countdown, this goes back afterwards. */
+  /** A banner would cover the time that is left. The countdown goes back afterwards, unless somebody has put it elsewhere. */
   function stepBelowBanners(): void {
     const window = timerWindow.current()
     if (!window || mode !== 'compact' || window.isFullScreen()) return
     const end = stage.bannersEnd()
     const { y, ...bounds } = window.getBounds()
+    if (y !== stepped?.to) stepped = undefined
     if (y < end) {
-      ownTop ??= y
       window.setBounds({ ...bounds, y: end + COMPACT.margin })
-    } else if (ownTop !== undefined && ownTop >= end) {
-      window.setBounds({ ...bounds, y: ownTop })
-      ownTop = undefined
+      stepped = { from: stepped?.from ?? y, to: window.getBounds().y }
+    } else if (stepped && stepped.from >= end) {
+      window.setBounds({ ...bounds, y: stepped.from })
+      stepped = undefined
     }
   }
 
