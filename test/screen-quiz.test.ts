@@ -77,6 +77,13 @@ test('a message that stands where the keys come leaves them free, and so does th
   await quiz.getByText('抢答提交').click()
   await quiz.getByText('抢答成功！').waitFor()
   assert.equal(session.answers.length, 1)
+
+  // A banner, too, leaves it whole.
+  broadcasts.send({ content: '请到操场集合' })
+  await (await room.page('banner')).getByText('请到操场集合').waitFor()
+  await room.letPass(2500)
+  const { height = 0 } = (await room.screen.locator('iframe[data-page="banner"]').boundingBox()) ?? {}
+  assert.equal((await room.screen.locator('iframe[data-page="popup"]').boundingBox())?.y, height)
 })
 
 test('a class begins by itself where its teacher lets it, and the quiz over the slides does not cover its buttons', async () => {

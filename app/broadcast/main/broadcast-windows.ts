@@ -118,11 +118,16 @@ export function createBroadcastWindows({
   /** The size that each popup's page has asked for, once. */
   const sizes = new WeakMap<BrowserWindow, { width: number; height: number }>()
 
-  /** Moves a popup off the keys of a quiz that has begun since. */
+  const placeOfPopup = (size: { width: number; height: number }) =>
+    popupBounds(size, primaryDisplay().workArea, quizKeys(), core.stage.bannersEnd())
+
+  /** Moves a popup off the keys of a quiz that has begun since, and there from under a banner. */
   function clearKeys({ page, window }: BroadcastWindow): void {
     const keys = quizKeys()
-    if (page !== 'popup' || !keys || !overlap(keys, window.getBounds())) return
-    const bounds = popupBounds(sizes.get(window) ?? POPUP_SIZE, primaryDisplay().workArea, keys)
+    if (page !== 'popup' || !keys) return
+    const now = window.getBounds()
+    if (!overlap(keys, now) && now.y >= core.stage.bannersEnd()) return
+    const bounds = placeOfPopup(sizes.get(window) ?? POPUP_SIZE)
     if (bounds) window.setBounds(bounds)
   }
 
@@ -319,7 +324,7 @@ export function createBroadcastWindows({
 
   channels.hear('adjust-popup-window', from('popup'), (size, speaker) => {
     const window = asking(speaker)?.window
-    const bounds = popupBounds(size, primaryDisplay().workArea, quizKeys())
+    const bounds = placeOfPopup(size)
     if (!window || sizes.has(window) || !bounds) return
     sizes.set(window, size)
     window.setBounds(bounds)
@@ -365,6 +370,7 @@ export function popupBounds(
   { width, height }: { width: number; height: number },
   area: Rectangle,
   taken?: Rectangle,
+  bannersEnd = 0,
 ): Rectangle | undefined {
   if (!Number.isFinite(width) || !Number.isFinite(height)) return undefined
   const fitInto = (part: Rectangle, mostHeight: number) =>
@@ -372,7 +378,7 @@ export function popupBounds(
   const bounds = fitInto(area, area.height - 100)
   if (!taken || !overlap(taken, bounds)) return bounds
   // A title bar stays free: whoever presses twice to close the popup would close the window below, too.
-  const mostAbove = taken.y - area.height / 10
+  const mostAbove = taken.y - Math.max(bannersEnd, area.height / 10)
   if (mostAbove < LEAST_ABOVE * area.height) return fitInto({ ...area, width: taken.x }, area.height - 100)
   return fitInto({ ...area, height: taken.y }, mostAbove)
 }
