@@ -125,17 +125,22 @@ test('messages that came during a call are still there to be read after it', asy
   const { school } = room
   await school.connected()
   const phone = await answerPhone(room)
-  for (const displayMode of ['fullscreen', 'popup'] as const) {
+  await phone.locator(READY).getByRole('button', { name: '最大化' }).click()
+  for (const displayMode of ['fullscreen', 'popup', 'banner'] as const) {
     school.broadcasts.send({ displayMode, content: '请班长来办公室', popupDuration: 10 })
     await (await room.page(displayMode)).getByText('请班长来办公室').waitFor()
   }
   await room.letPass(30_000)
+  school.broadcasts.send({ content: '请关好门窗', popupDuration: 10 })
+  await room.letPass(2500)
   await phone.getByRole('button', { name: '最小化' }).click()
   await room.letPass(2500)
+  await (await room.page('banner')).getByText('请班长来办公室').waitFor()
   assert.deepEqual([await inSight(room, 'popup'), await inSight(room, 'fullscreen')], ['popup', 'fullscreen'])
   await room.letPass(10_000)
   await room.gone('popup')
   await room.gone('fullscreen')
+  await (await room.page('banner')).getByText('请关好门窗').waitFor()
 })
 
 test('a message that nobody could read behind the phone comes again after a restart, unless somebody has closed it', async () => {

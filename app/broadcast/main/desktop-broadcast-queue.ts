@@ -225,6 +225,14 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     refreshBanner,
 
+    /** Gives a banner's turn so much more time, in which nobody could read it. */
+    prolong(window: Window, ms: number) {
+      const { active } = lanes.banner
+      if (active?.window !== window || !active.update) return
+      active.startedAt += ms
+      refreshBanner()
+    },
+
     /** Lets the next message come although this window is still open: somebody has minimised it. */
     release(window: Window) {
       const lane = laneOf(window)
