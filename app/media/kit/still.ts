@@ -15,8 +15,12 @@ declare const VideoFrame: new (shown: HTMLVideoElement) => ImageBitmap & VideoPi
 /** Searching a larger picture would take longer, and find hardly more. */
 const WIDEST = 1920
 
-/** Lets `use` work with what a video shows now. To take it costs nothing, whereas drawing it takes an old PC 50 ms and more. */
-export async function withStill<Result>(shown: HTMLVideoElement, use: (still: Still) => Promise<Result>): Promise<Result> {
+/**
+ * Lets `use` work with what a video shows now; undefined where its camera has closed meanwhile. To take the picture costs nothing,
+ * whereas drawing it takes an old PC 50 ms and more.
+ */
+export async function withStill<Result>(shown: HTMLVideoElement, use: (still: Still) => Promise<Result>): Promise<Result | undefined> {
+  if (shown.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return undefined
   const picture = new VideoFrame(shown)
   try {
     return await use({ picture, width: shown.videoWidth, height: shown.videoHeight })

@@ -46,7 +46,7 @@ export async function watchCodes(
   async function tryHard(): Promise<void> {
     const begun = performance.now()
     isTryingHard = true
-    take(await withStill(video, finder.findHard))
+    take((await withStill(video, finder.findHard)) ?? [])
     await new Promise((resolve) => setTimeout(resolve, Math.max(HARD_AFTER_MS, performance.now() - begun)))
     isTryingHard = false
   }
@@ -55,7 +55,7 @@ export async function watchCodes(
     if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !video.videoWidth) continue
     const begun = performance.now()
     if (!isTryingHard && begun - lastSeenAt >= HARD_AFTER_MS) void tryHard()
-    const codes = await withStill(video, look)
+    const codes = (await withStill(video, look)) ?? []
     took = performance.now() - begun
     looks += 1
     if (looks % REPORT_EVERY === 0) {

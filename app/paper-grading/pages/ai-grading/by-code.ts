@@ -12,7 +12,7 @@ import {
 import { NOBODYS_CODE } from '../../shared/papers'
 import { watchStand } from './bare-stand'
 import { openSettings } from './dialog'
-import { codeFinder, codesOn, forgetStrangers, type Owned, ownerBy, ownerOf } from './photo'
+import { codeFinder, codesOn, forgetStrangers, type Owned, ownerBy, ownerOf, withoutStrangers } from './photo'
 import { glimpse, greys, photoOf, SMALL, shownVideo } from './pictures'
 import { isCapturing, isOpen, page, say } from './state'
 import { beginWord, isSaid, noWord } from './teachers-word'
@@ -103,7 +103,8 @@ const isStill = ({ seenAt }: Lying, now: Uint8Array, before: Uint8Array, most = 
   performance.now() - seenAt < UNSEEN_MS && movement(now, before) < most
 
 /** Takes in which codes a picture shows. One that was not there before belongs to another sheet, or to a second one. */
-function takeCodes(codes: readonly string[], { grey, seenAt }: Lying): void {
+function takeCodes(read: readonly string[], { grey, seenAt }: Lying): void {
+  const codes = withoutStrangers(read)
   const readAt = performance.now()
   if (sheet?.codes.length === codes.length) sheet.readAt = readAt
   const isGone = sheet && codes.length && readAt - sheet.readAt >= GONE_MS
@@ -123,7 +124,7 @@ async function findSheet(shown: HTMLVideoElement, grey: Uint8Array): Promise<She
   searched = { grey, at: seenAt }
   // Of two sheets both codes have to be read again and again, or one would seem to be gone.
   const search = sheet && sheet.codes.length > 1 ? codeFinder.findAll : codeFinder.find
-  takeCodes(await withStill(shown, (still) => search(still)), { grey, seenAt })
+  takeCodes((await withStill(shown, (still) => search(still))) ?? [], { grey, seenAt })
   return sheet
 }
 
@@ -138,7 +139,7 @@ function findUnread(grey: Uint8Array): Unread {
 /** The page goes on looking meanwhile. */
 async function tryHard(shown: HTMLVideoElement, own: Unread): Promise<void> {
   own.hardAfter = Number.POSITIVE_INFINITY
-  const codes = await withStill(shown, codeFinder.findHard)
+  const codes = (await withStill(shown, codeFinder.findHard)) ?? []
   own.hardAfter = (performance.now() - own.since) * 2
   if (own === unread) takeCodes(codes, own)
 }
@@ -169,6 +170,7 @@ async function ask(own: Sheet): Promise<void> {
   try {
     own.owned = (await ownerOf(own.codes)) ?? refuse(NOBODYS_CODE)
     own.refusal = undefined
+    own.codes = withoutStrangers(own.codes)
   } catch (error) {
     own.refusal = textForPeople(error) || '二维码无法核对'
   }
@@ -180,7 +182,7 @@ async function tellUnread(shown: HTMLVideoElement, grey: Uint8Array): Promise<vo
   const own = ['covered', 'preview'].includes(state) ? findUnread(grey) : undefined
   if (!own) unread = undefined
   const lain = own ? performance.now() - own.since : 0
-  if (own && lain >= own.hardAfter) void tryHard(shown, own)
+  if (own && lain >= own.hardAfter) tryHard(shown, own).catch((error) => console.warn('[papers]', error))
   if (own?.isTaken) return
   if (lain >= UNREAD_MS) say('没有读到二维码', '放近、放平、开灯，或点右侧的姓名', { label: '选择学生', press: openSettings })
   else say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')

@@ -27,6 +27,12 @@ export function forgetStrangers(): void {
   strangers = new Set()
 }
 
+/** Codes without those that were not made for pupils, unless there is no other: many workbooks bear their publisher's. */
+export function withoutStrangers(codes: readonly string[]): readonly string[] {
+  const others = codes.filter((code) => !strangers.has(code))
+  return others.length ? others : codes
+}
+
 /** Whose code it is; null for one that was not made for pupils. Refuses where nobody can tell. */
 export async function identify(code: string): Promise<PaperGradingStudent | null> {
   const known = strangers
