@@ -8,9 +8,12 @@ const QUERY = { classId: '7', date: DATE, status: '', page: 1 }
 const row = { id: 3, class_id: 7, attendance_date: '2026-08-31T16:00:00Z', status: 'leave' }
 
 function openHistory(context: TestContext, answer: () => FakeAnswer | Promise<FakeAnswer>) {
-  const { request, requests, readAuthData } = createFakeConnection(context, { auth: { classId: 7, sessionToken: 'session' }, answer })
-  const history = createAttendanceHistory({ connection: { request, classId: () => readAuthData()?.classId ?? null } })
-  return { history, requests }
+  const { request, requests, readAuthData, clock } = createFakeConnection(context, {
+    auth: { classId: 7, sessionToken: 'session' },
+    answer,
+  })
+  const history = createAttendanceHistory({ connection: { request, classId: () => readAuthData()?.classId ?? null }, clock })
+  return { history, requests, clock }
 }
 
 test('a page is asked for once, until somebody wants it anew or something changes', async (context) => {
@@ -74,4 +77,27 @@ test('a whole day is read to its last page, as the school has it now', async (co
   const { history, requests } = openHistory(context, () => ({ body: { success: true, data: pages[requests.length - 1] } }))
   const day = await history.readDay('7', DATE)
   assert.deepEqual([day.success && day.records.length, requests.length], [120, 3])
+})
+
+test('a list that is out of order is waited for ten minutes, and a school that cannot be reached for as long as it takes', async (context) => {
+  context.mock.method(console, 'warn', () => {})
+  let answer: FakeAnswer = Object.assign(new Error('no network'), { code: 'ECONNREFUSED' })
+  const { history, clock } = openHistory(context, () => answer)
+  /** Asks once a minute for so many minutes. Returns in how many of them it made sense to wait. */
+  async function ask(minutes: number) {
+    let waited = 0
+    for (let asked = 0; asked < minutes; asked++) {
+      const day = await history.readDay('7', DATE)
+      if (!day.success && day.isAway) waited += 1
+      await clock.advance(60_000)
+    }
+    return waited
+  }
+  assert.equal(await ask(30), 30)
+  answer = { status: 500, body: { success: false, message: '维护中' } }
+  assert.equal(await ask(30), 10)
+  await clock.advance(3_600_000)
+  assert.equal(await ask(5), 5)
+  answer = { status: 404, body: { success: false } }
+  assert.equal(await ask(1), 0)
 })

@@ -1,5 +1,8 @@
 import { pupilName } from '../../class-data/shared/pupils'
 import type { Connection } from '../../connection/main/connection'
+import { isRefusalForNow } from '../../connection/shared/envelope'
+import type { SchoolFailure } from '../../connection/shared/school-answer'
+import type { Clock } from '../../desktop/main/clock'
 import { recordDate, validDate } from '../../desktop/shared/china-time'
 import { type Failure, failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, first, firstText, number, text } from '../../desktop/shared/read'
@@ -13,17 +16,40 @@ const STATUSES = ['', 'present', 'late', 'absent', 'leave', 'sick_leave']
 
 type Answer = Outcome<AttendanceHistoryPage>
 
-/** `isAway`: the school could not be asked now, and may say it a little later. */
+/** How long a school that answers, but not with its records, is waited for before others go on without them. */
+const LONGEST_WAIT_MS = 10 * 60_000
+/** Whoever waits asks once a minute. After a longer silence the waiting begins anew. */
+const STILL_WAITING_MS = 3 * 60_000
+
+/** `isAway`: the school cannot say it now, and may say it a little later. */
 type Asked<Data> = ({ success: true } & Data) | (Failure & { isAway?: boolean })
 
 export type AttendanceHistory = ReturnType<typeof createAttendanceHistory>
 
 /** What the school has on record of the class's attendance, day by day. Pages that were read once are kept until something changes. */
-export function createAttendanceHistory({ connection }: { connection: Pick<Connection, 'request' | 'classId'> }) {
+export function createAttendanceHistory({
+  connection,
+  clock,
+}: {
+  connection: Pick<Connection, 'request' | 'classId'>
+  clock: Pick<Clock, 'steadyNow'>
+}) {
   const kept = new Map<string, AttendanceHistoryPage>()
   const reading = new Map<string, Promise<Answer>>()
   /** Rises with each change, and what was asked for before is out of date. */
   let revision = 0
+  /** Since when the school has answered whoever waits for a day's records, but not with these; and when it last did so. */
+  let failing: { since: number; last: number } | undefined
+
+  /** Whether it makes sense to wait for records that the school could not say now: its list may be out of order for days. */
+  function isWorthWaiting({ cause, status }: { cause: SchoolFailure; status: number }): boolean {
+    if (cause === 'refused' && !isRefusalForNow(status)) return false
+    if (cause === 'unreachable' || cause === 'left') return true
+    const now = clock.steadyNow()
+    const since = failing && now - failing.last <= STILL_WAITING_MS ? failing.since : now
+    failing = { since, last: now }
+    return now - since < LONGEST_WAIT_MS
+  }
 
   /** Asks the school for a page of records. Fails if any of them is of another class or another day. */
   async function askRows(
@@ -37,7 +63,7 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
       timeoutMs: 10_000,
       failed: '读取考勤记录失败',
     })
-    if (!answer.success) return { ...failure(answer.message), isAway: answer.cause !== 'refused' || answer.status >= 500 }
+    if (!answer.success) return { ...failure(answer.message), isAway: isWorthWaiting(answer) }
     const { data, body } = answer
     const found = Array.isArray(data) ? data : fields(data).items
     if (!Array.isArray(found)) return failure('考勤记录返回格式异常')
@@ -94,7 +120,10 @@ export function createAttendanceHistory({ connection }: { connection: Pick<Conne
         if (!answer.success) return answer
         const before = records.size
         for (const [index, row] of answer.found.entries()) records.set(firstText(row, 'id') || `${page} ${index}`, row)
-        if (answer.found.length < PAGE_SIZE || records.size === before) return { success: true, records: [...records.values()] }
+        if (answer.found.length < PAGE_SIZE || records.size === before) {
+          failing = undefined
+          return { success: true, records: [...records.values()] }
+        }
       }
     },
 

@@ -21,7 +21,7 @@ export function createAttendance(
 ) {
   const { channels, senders } = core
   const { connection, classData, registrations } = needs
-  const history = createAttendanceHistory({ connection })
+  const history = createAttendanceHistory({ connection, clock: core.clock })
   const isAttendancePage = senders.page('attendance')
 
   const submit = registrations.at('/attendance/record', { what: '考勤', failed: '提交考勤失败' })

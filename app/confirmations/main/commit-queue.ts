@@ -1,3 +1,4 @@
+import { isRefusalForNow } from '../../connection/shared/envelope'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
 import { refuse } from '../../desktop/shared/outcome'
@@ -62,7 +63,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
       } else {
         if (answer.cause === 'left') return
         const { status, message: error } = answer
-        const blocked = answer.cause === 'refused' && status >= 400 && status < 500 && status !== 408 && status !== 429
+        const blocked = answer.cause === 'refused' && status >= 400 && !isRefusalForNow(status)
         Object.assign(packet, { error, blocked })
       }
       void file.save()

@@ -25,6 +25,9 @@ export const isAccepted = (status: number) => status >= 200 && status < 300
 /** The server does not take the credentials, or not for this. */
 export const isCredentialRefusal = (status: number | undefined) => status === 401 || status === 403
 
+/** Whether a server has refused for now alone, because it has too much to do or is out of order: it may take the same a little later. */
+export const isRefusalForNow = (status: number) => status === 408 || status === 429 || status >= 500
+
 /** The first filled of the named credentials, as a request header. */
 export function bearer(auth: unknown, ...names: string[]): Record<string, string> {
   const token = firstText(auth, ...(names.length ? names : ['sessionToken', 'token']))
