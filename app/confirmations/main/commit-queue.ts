@@ -24,6 +24,8 @@ export interface CommitQueueRules<Commit> {
   sessionOf: (commit: Commit) => string
   /** What people are told when too many commits wait already. */
   full: string
+  /** Each commit stands for itself: one that the school cannot take just now does not keep back those after it. */
+  isInAnyOrder?: boolean
 }
 
 /** Brings what classes have confirmed to the school, in order, and each class's commits only while it is logged in. */
@@ -33,6 +35,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
   send,
   sessionOf,
   full,
+  isInAnyOrder = false,
 }: CommitQueueRules<Commit> & { clock: Clock; own: () => ClassRecord<Kept> | undefined }) {
   let flushedAt = Number.NEGATIVE_INFINITY
   let flushing: Promise<void> | undefined
@@ -68,7 +71,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
       }
       void file.save()
       // A refusal concerns only its own commit. But if the school cannot be reached, the others wait in their order.
-      if (!answer.success && !packet.blocked) return
+      if (!answer.success && !packet.blocked && !(isInAnyOrder && answer.cause === 'refused')) return
       if (!answer.success && again === 'while taken' && refused.includes(packet)) return
     }
   }

@@ -35,7 +35,7 @@ function openClass(context: TestContext) {
   }
   context.after(end)
   const records: Fields[] = []
-  const school = { isAway: false, refuses: '', records }
+  const school = { isAway: false, refuses: '', status: 200, records }
   const register = (status: string, student_id: string, more: object = {}) => {
     const at = new Date(pc.clock.now()).toISOString()
     const row = { id: records.length + 1, student_id, status, session_type: 'morning', attendance_date: DATE, created_at: at, ...more }
@@ -46,7 +46,9 @@ function openClass(context: TestContext) {
     answer({ body }) {
       if (school.isAway) return Object.assign(new Error('no network'), { code: 'ECONNREFUSED' })
       const { student_id, status, ...more } = fields(body)
-      if (student_id === school.refuses) return { body: { success: false, message: '班主任已登记' } }
+      const { status: answered, refuses } = school
+      const message = answered === 500 ? '服务器开小差了' : '班主任已登记'
+      if (refuses === student_id || refuses === 'everybody') return { status: answered, body: { success: false, message } }
       register(text(status), text(student_id), more)
       return {}
     },
@@ -67,9 +69,9 @@ function openClass(context: TestContext) {
       },
       attendance: {
         registered() {},
-        async recordsIn(_classId, time, now = pc.clock.now()) {
-          const own = school.isAway ? [] : records.filter(({ attendance_date }) => attendance_date === time.date)
-          const known = recordsNow(own, { overview: {}, periods: [], time, now })
+        async recordsIn(_classId, part, now = pc.clock.now()) {
+          const own = school.isAway ? [] : records.filter(({ attendance_date }) => attendance_date === part.date)
+          const known = recordsNow(own, { overview: {}, periods: [], time: part, now })
           return { records: known, isComplete: !school.isAway, isAway: school.isAway }
         },
       },
@@ -137,4 +139,18 @@ test('a roll outlasts a restart and a night without the school, and takes the pl
     ended.map((each) => each.success && each.saved),
     [2, 1, 1],
   )
+})
+
+test('a school that is out of order gets the roll later, and a pupil whom it cannot take keeps nobody else back', async (context) => {
+  const { start, school, atSchool, pass, ended } = openClass(context)
+  const rolls = start()
+  Object.assign(school, { status: 500, refuses: 'everybody' })
+  assert.deepEqual(await rolls.handOver(roll({ 1: 'present', 2: 'late' })), { success: true, saved: 0, isWaiting: true })
+  await pass(60 * MINUTE)
+  school.refuses = '2'
+  await pass(2 * MINUTE)
+  await rolls.handOver(roll({ 3: 'absent' }))
+  assert.deepEqual([atSchool(), ended.length], [['1 present manual', '3 absent manual'], 1])
+  await pass(12 * 60 * MINUTE)
+  assert.equal(ended[1]?.success === false && ended[1].message, '已提交 1 条，1 人未登记：学生2（服务器开小差了）')
 })

@@ -3,7 +3,8 @@ import type { Attendance } from '../../attendance/main'
 import { type DayPart, dayPart, isSamePart } from '../../attendance/shared/records-now'
 import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
-import type { SchoolAnswer } from '../../connection/shared/school-answer'
+import { isRefusalForNow } from '../../connection/shared/envelope'
+import type { SchoolAnswer, SchoolFailure } from '../../connection/shared/school-answer'
 import { told } from '../../desktop/main/told'
 import { chinaDate, chinaDateTime } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
@@ -22,7 +23,12 @@ interface Roll extends Pick<SmartAttendanceResultSubmission, 'classId' | 'sessio
   saved: number
   /** How many were not sent, because their status is not known. */
   skipped: number
+  /** How often the school could be reached, but was too busy or out of order to take it. */
+  refusals?: number
 }
+
+/** A roll is sent once a minute. Whom the school has not taken in a whole school day, it never takes. */
+const MOST_REFUSALS = 600
 
 export interface OwnRollsNeeds {
   connection: Pick<Connection, 'register' | 'schoolTime' | 'classId'>
@@ -45,6 +51,7 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
 
   async function send(roll: Roll): Promise<SchoolAnswer> {
     if (!(await compare(roll))) return notSent('unreachable')
+    const { refusals } = roll
     const registered = await register(roll)
     attendance.registered()
     if (!registered) return notSent('left')
@@ -52,7 +59,7 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
     const ids = left.map(({ id }) => id)
     roll.saved += stored
     roll.results = roll.results.filter(({ studentId }) => ids.includes(studentId))
-    if (isAway) return notSent('unreachable')
+    if (isAway) return notSent(roll.refusals === refusals ? 'unreachable' : 'refused')
     const names = left.map(({ name }) => name).join('、')
     const submitted = left.length
       ? { ...failure(`已提交 ${roll.saved} 条，${left.length} 人未登记：${names}（${reason}）`), left: ids }
@@ -82,7 +89,8 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
     return true
   }
 
-  function register({ classId, sessionType, operatorCode, takenAt, results }: Roll) {
+  function register(roll: Roll) {
+    const { classId, sessionType, operatorCode, takenAt, results, refusals = 0 } = roll
     const entry = {
       class_id: classId,
       session_type: text(sessionType) || 'manual',
@@ -94,10 +102,13 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
     return registrations.registerAll(pupils, {
       what: '智能考勤',
       isKept: true,
-      register(pupil) {
+      async register(pupil) {
         const { status, remarks } = results.find(({ studentId }) => studentId === pupil.id) ?? {}
         const record = { ...entry, student_id: pupil.studentId, student_name: pupil.name, status, remarks: text(remarks) || null }
-        return connection.register('/attendance/record', record, '提交智能考勤失败')
+        const answer = await connection.register('/attendance/record', record, '提交智能考勤失败')
+        if (answer.success || !isForNow(answer) || refusals >= MOST_REFUSALS) return answer
+        roll.refusals = refusals + 1
+        return { ...answer, cause: 'unreachable' }
       },
     })
   }
@@ -136,6 +147,10 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
   }
 }
 
-const notSent = (cause: 'unreachable' | 'left'): SchoolAnswer => ({ success: false, message: '', data: undefined, status: 0, cause })
+const notSent = (cause: SchoolFailure): SchoolAnswer => ({ success: false, message: '', data: undefined, status: 0, cause })
+
+/** Whether a refusal says nothing of the pupil: the school has too much to do, wants a new login, or was not asked at all. */
+const isForNow = ({ cause, status, bySchool }: Extract<SchoolAnswer, { success: false }>) =>
+  cause === 'refused' && (isRefusalForNow(status) || status === 401 || !bySchool)
 
 const successOf = ({ saved, skipped }: Roll) => `手动考勤已提交 ${saved} 条${skipped ? `，跳过 ${skipped} 条未确认记录` : ''}`
