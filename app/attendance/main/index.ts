@@ -52,12 +52,13 @@ export function createAttendance(
   })
   connection.onLogin('left', history.invalidate)
 
-  createScheduledAttendance(core, { ...needs, history })
+  const sheets = createScheduledAttendance(core, { ...needs, history })
 
   return {
     /** Call when somebody else has registered pupils: what was read of the school's records is out of date. */
     registered: history.invalidate,
     recordsIn,
+    sheets,
   }
 }
 

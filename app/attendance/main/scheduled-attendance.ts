@@ -19,6 +19,7 @@ import {
   SESSIONS,
   sessionForTime,
 } from '../shared/attendance-plans'
+import type { AttendanceStatus } from '../shared/attendance-roster'
 import {
   type AttendanceSource,
   marksOf,
@@ -36,6 +37,7 @@ import type {
   AttendanceOverview,
   AttendanceSnapshot,
 } from '../shared/confirmation-channels'
+import type { DayPart } from '../shared/records-now'
 import type { AttendanceHistory } from './attendance-history'
 
 const MINUTE_MS = 60_000
@@ -54,6 +56,15 @@ type AttendancePopup = Popup<
   AttendanceConfirmationTask,
   KeptConfirmations<AttendancePlanConfig, AttendanceConfirmationTask, AttendanceConfirmationCommit>
 >
+
+/** What a sheet says of a part of a day. */
+export interface MarkedSheet {
+  time: DayPart
+  /** When the class has handed it in. */
+  at: number
+  /** By the pupils' ids. */
+  statuses: Readonly<Record<string, AttendanceStatus>>
+}
 
 export interface ScheduledAttendanceNeeds {
   confirmations: Confirmations
@@ -435,6 +446,18 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       return { success: true as const }
     }),
   })
+
+  return {
+    /** What the class has marked on sheets that the school does not have yet, oldest first. */
+    onTheirWay: (): MarkedSheet[] =>
+      confirmation.pending().map(({ createdAt, payload: { attendanceDate: date, sessionType: part, exceptions } }) => ({
+        time: { date, part },
+        at: createdAt,
+        statuses: Object.fromEntries(exceptions.map(({ studentId, status }) => [studentId, status])),
+      })),
+    /** Sends the sheets that wait. Settles once the school has them, or cannot take them now. */
+    send: () => confirmation.flush(true, 'none'),
+  }
 }
 
 /** The place of the popup: at the foot of the screen, and small while it only asks. */

@@ -284,6 +284,8 @@ export function createConfirmation<
     withoutOld,
     loadContext,
     isConfirmed,
+    /** What the school does not have yet of the class that is logged in, and may still take. */
+    pending: () => records.own()?.kept.pending.filter(({ blocked, replaced }) => !blocked && !replaced) ?? [],
     flush: queue.flush,
     isFlushing: queue.isFlushing,
     commit,

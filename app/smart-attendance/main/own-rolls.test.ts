@@ -69,6 +69,7 @@ function openClass(context: TestContext) {
       },
       attendance: {
         registered() {},
+        sheets: { onTheirWay: () => [], send: async () => {} },
         async recordsIn(_classId, part, now = pc.clock.now()) {
           const own = school.isAway ? [] : records.filter(({ attendance_date }) => attendance_date === part.date)
           const known = recordsNow(own, { overview: {}, periods: [], time: part, now })

@@ -36,7 +36,7 @@ export interface SmartAttendanceResultSubmission extends SessionReference, Pick<
   operatorCode?: string
 }
 
-/** A roll that this PC still has to bring to the school. */
+/** A roll, or what was marked on a sheet, that this PC still has to bring to the school. */
 export interface RollOnItsWay {
   time: DayPart
   /** By the pupils' ids. */
