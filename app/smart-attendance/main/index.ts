@@ -80,6 +80,7 @@ export function createSmartAttendance(core: Core, { start, ...needs }: SmartAtte
   channels.answer('smart-attendance-heartbeat', rollCallPage, reports.heartbeat)
   const ownRolls = createOwnRolls({
     ...needs,
+    clock: core.clock,
     ended: (submitted) => announcer.pushToPages(rollCallPage, 'smart-attendance-submitted', submitted),
   })
   channels.answer('get-attendance-now', rollCallPage, ownRolls.now)

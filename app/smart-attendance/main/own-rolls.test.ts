@@ -36,8 +36,10 @@ function openClass(context: TestContext) {
   context.after(end)
   const records: Fields[] = []
   const school = { isAway: false, refuses: '', status: 200, records }
+  /** The PC's clock may be ahead, which it knows once the school has told its time. */
+  const time = { ahead: 0, isKnown: true }
   const register = (status: string, student_id: string, more: object = {}) => {
-    const at = new Date(pc.clock.now()).toISOString()
+    const at = new Date(pc.clock.now() - time.ahead).toISOString()
     const row = { id: records.length + 1, student_id, status, session_type: 'morning', attendance_date: DATE, created_at: at, ...more }
     records.push(row)
   }
@@ -56,9 +58,11 @@ function openClass(context: TestContext) {
   const ended: Submitted[] = []
 
   function start() {
-    const connection = { ...pc, classId: () => 7 } as unknown as Connection
+    const schoolTime = () => pc.clock.now() - (time.isKnown ? time.ahead : 0)
+    const connection = { ...pc, classId: () => 7, schoolTime, isSchoolTimeKnown: () => time.isKnown } as unknown as Connection
     const core = { ...pc, quit: { stopAtQuit: (run: () => void) => stop.unshift(run) } } as unknown as Core
     return createOwnRolls({
+      clock: pc.clock,
       connection,
       confirmations: { keep: (rules) => createKeptQueue(core, { connection, ...rules }) },
       registrations: {
@@ -73,6 +77,7 @@ function openClass(context: TestContext) {
         async recordsIn(_classId, part, now = pc.clock.now()) {
           const own = school.isAway ? [] : records.filter(({ attendance_date }) => attendance_date === part.date)
           const known = recordsNow(own, { overview: {}, periods: [], time: part, now })
+          time.isKnown ||= !school.isAway
           return { records: known, isComplete: !school.isAway, isAway: school.isAway }
         },
       },
@@ -81,7 +86,7 @@ function openClass(context: TestContext) {
   }
   const atSchool = () => records.map(({ student_id, status, session_type }) => `${student_id} ${status} ${session_type}`)
   return {
-    ...{ school, register, ended, atSchool, start, records },
+    ...{ school, register, ended, atSchool, start, records, time, clock: pc.clock },
     restart() {
       end()
       return start()
@@ -154,4 +159,27 @@ test('a school that is out of order gets the roll later, and a pupil whom it can
   assert.deepEqual([atSchool(), ended.length], [['1 present manual', '3 absent manual'], 1])
   await pass(12 * 60 * MINUTE)
   assert.equal(ended[1]?.success === false && ended[1].message, '已提交 1 条，1 人未登记：学生2（服务器开小差了）')
+})
+
+test("a roll that was taken by a wrong clock gets the school's time, also after a restart or once the clock is set right", async (context) => {
+  for (const meanwhile of ['restarted', 'set right']) {
+    const { start, restart, school, time, clock, pass, register, records } = openClass(context)
+    const ahead = 30 * 60 * MINUTE
+    clock.set(ahead)
+    Object.assign(time, { ahead, isKnown: false })
+    school.isAway = true
+    await start().handOver({ ...roll({ 1: 'present', 2: 'absent' }, { 2: { at: AT + ahead, over: undefined } }), takenAt: AT + ahead })
+    await pass(20 * MINUTE)
+    if (meanwhile === 'restarted') restart()
+    else {
+      clock.set(-ahead)
+      time.ahead = 0
+    }
+    register('late', '2')
+    school.isAway = false
+    await pass(2 * MINUTE)
+    const [, { student_id, status, attendance_date, attendance_time } = {}] = records
+    assert.deepEqual([student_id, status, attendance_date, attendance_time], ['1', 'present', DATE, '08:00:00'], meanwhile)
+    assert.equal(records.length, 2)
+  }
 })

@@ -5,6 +5,7 @@ import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
 import { isRefusalForNow } from '../../connection/shared/envelope'
 import type { SchoolAnswer, SchoolFailure } from '../../connection/shared/school-answer'
+import type { Clock } from '../../desktop/main/clock'
 import { told } from '../../desktop/main/told'
 import { chinaDate, chinaDateTime } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
@@ -25,13 +26,16 @@ interface Roll extends Pick<SmartAttendanceResultSubmission, 'classId' | 'sessio
   skipped: number
   /** How often the school could be reached, but was too busy or out of order to take it. */
   refusals?: number
+  /** What this PC's clock showed at the handing over, while the school had not told its time yet: `takenAt` may be wrong then. */
+  ownTime?: number
 }
 
 /** A roll is sent once a minute. Whom the school has not taken in a whole school day, it never takes. */
 const MOST_REFUSALS = 600
 
 export interface OwnRollsNeeds {
-  connection: Pick<Connection, 'register' | 'schoolTime' | 'classId'>
+  clock: Pick<Clock, 'now' | 'steadyNow'>
+  connection: Pick<Connection, 'register' | 'schoolTime' | 'isSchoolTimeKnown' | 'classId'>
   registrations: Pick<Registrations, 'registerAll'>
   attendance: Pick<Attendance, 'registered' | 'recordsIn' | 'sheets'>
   confirmations: Pick<Confirmations, 'keep'>
@@ -44,9 +48,11 @@ export interface OwnRollsNeeds {
  * and the PC restarted. Before anything is sent, it is compared with the school's records, so that nobody is registered twice, and
  * nothing takes the place of what is newer.
  */
-export function createOwnRolls({ connection, registrations, attendance, confirmations, ended }: OwnRollsNeeds) {
+export function createOwnRolls({ clock, connection, registrations, attendance, confirmations, ended }: OwnRollsNeeds) {
   /** What became of the rolls whose pages still wait for the first attempt. */
   const awaited = new Map<string, Submitted | undefined>()
+  /** When the rolls with an `ownTime` were handed over since the client has started, by the clock that nobody sets. */
+  const handedOverAt = new Map<string, number>()
   const queue = confirmations.keep<Roll>({ name: 'roll-call', full: '待同步考勤较多，请先联网同步', send })
 
   async function send(roll: Roll): Promise<SchoolAnswer> {
@@ -76,10 +82,13 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
    * Returns whether the school could say what it has.
    */
   async function compare(roll: Roll): Promise<boolean> {
+    correctTime(roll)
     const time = dayPart(roll.takenAt)
     const { records, isAway } = await attendance.recordsIn(roll.classId, time, roll.takenAt)
     if (isAway) return false
-    const rolls = queue.pending().filter(({ takenAt }) => isSamePart(dayPart(takenAt), time))
+    // The school's first answer tells its time: these may be the records of another day.
+    if (correctTime(roll)) return compare(roll)
+    const rolls = pending().filter(({ takenAt }) => isSamePart(dayPart(takenAt), time))
     const later = rolls.slice(rolls.findIndex(({ id }) => id === roll.id) + 1).flatMap(({ results }) => results)
     roll.results = roll.results.filter(({ studentId, status }) => {
       if (later.some((result) => result.studentId === studentId)) return false
@@ -88,6 +97,25 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
       roll.saved += 1
       return false
     })
+    return true
+  }
+
+  /** The rolls that the school does not have yet, oldest first. */
+  function pending(): Roll[] {
+    const rolls = queue.pending()
+    rolls.forEach(correctTime)
+    return rolls
+  }
+
+  /** Gives a roll the school's time, once that is known, if it was taken by the PC's own. Returns whether it has. */
+  function correctTime(roll: Roll): boolean {
+    const { id, ownTime, marks } = roll
+    if (ownTime === undefined || !connection.isSchoolTimeKnown()) return false
+    const handedOver = handedOverAt.get(id)
+    const passed = handedOver === undefined ? clock.now() - ownTime : clock.steadyNow() - handedOver
+    const ahead = ownTime + passed - connection.schoolTime()
+    const corrected = Object.entries(marks).map(([pupil, mark]) => [pupil, { ...mark, at: mark.at - ahead }])
+    Object.assign(roll, { takenAt: roll.takenAt - ahead, marks: Object.fromEntries(corrected), ownTime: undefined })
     return true
   }
 
@@ -124,7 +152,9 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
     const id = randomUUID()
     awaited.set(id, undefined)
     try {
-      await queue.add({ id, classId, sessionType, operatorCode, takenAt, marks, results, saved: 0, skipped })
+      const ownTime = connection.isSchoolTimeKnown() ? undefined : clock.now()
+      if (ownTime !== undefined) handedOverAt.set(id, clock.steadyNow())
+      await queue.add({ id, classId, sessionType, operatorCode, takenAt, marks, results, saved: 0, skipped, ownTime })
       return awaited.get(id) ?? { success: true, saved: 0, isWaiting: true }
     } finally {
       awaited.delete(id)
@@ -135,7 +165,7 @@ export function createOwnRolls({ connection, registrations, attendance, confirma
 
   /** What this PC still has to bring to the school, oldest first. */
   function onTheirWay(): RollOnItsWay[] {
-    const rolls = queue.pending().map(({ takenAt, marks }) => ({ time: dayPart(takenAt), at: takenAt, marks }))
+    const rolls = pending().map(({ takenAt, marks }) => ({ time: dayPart(takenAt), at: takenAt, marks }))
     const sheets = attendance.sheets.onTheirWay().map(({ time, at, statuses }) => {
       const marks = Object.entries(statuses).map(([id, status]): [string, Mark] => [id, { status, by: 'everybody', at }])
       return { time, at, marks: Object.fromEntries(marks) }
