@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, rmSync, statSync } from 'node:fs'
-import { availableParallelism } from 'node:os'
+import { availableParallelism, totalmem } from 'node:os'
 import { join, relative } from 'node:path'
 import { buildClient } from './build'
 import { buildTests } from './build-tests'
@@ -12,7 +12,6 @@ const [DAY, WEDNESDAY] = [86_400_000, 3]
 /** In China: after the morning's lessons and before those of the afternoon. */
 const NOON = 4.5 * 3_600_000
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
-const SIDE_BY_SIDE = availableParallelism()
 const FILES_TO_TRY_AGAIN = 5
 
 /**
@@ -47,6 +46,16 @@ export async function run(args: string[]) {
 /** The longest run first, so that none goes on alone at the end. Those of the whole client take most. */
 const lengthOf = (file: string) => statSync(file).size * (file.startsWith('test') ? 100 : 1)
 
+/**
+ * How many files of the whole suite run side by side. A classroom waits half of its time, for pages to come up and for moments to
+ * pass, so each processor has two of them, as far as there is a gigabyte of memory for each.
+ */
+function mostSideBySide(): number {
+  const processors = availableParallelism()
+  const memory = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY)
+  return Math.max(processors, Math.min(2 * processors, Math.floor(memory / 2 ** 30)))
+}
+
 /** How far the noon of this week's Wednesday is away. */
 function toWednesdayNoon(now: number) {
   const date = new Date(now)
@@ -58,7 +67,7 @@ function toWednesdayNoon(now: number) {
  * all of them may make one miss its time. Which one that was is told, since its test should not depend on that.
  */
 async function runTests(files: string[], environment: Record<string, string>, isWholeSuite: boolean) {
-  const { failed, failures } = await runFiles(files, SIDE_BY_SIDE, environment)
+  const { failed, failures } = await runFiles(files, isWholeSuite ? mostSideBySide() : availableParallelism(), environment)
   if (failed.length === 0) return true
   if (!isWholeSuite || failed.length > FILES_TO_TRY_AGAIN) return false
   console.log(`\nOnce more, one after another: ${failed.map((file) => relative('dist/tests', file)).join(', ')}\n`)

@@ -3,8 +3,9 @@ import { readFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 
 /**
- * While many test files run side by side, each keeps to two processors, and so does all that it starts from now on. A
- * classroom is hardly slower there, and takes a fifth less of their time: its many threads wake each other in fewer places.
+ * While many test files run side by side, as many as there are processors keep to two of them each, and so does all that they start
+ * from now on. A classroom is hardly slower there, and takes a fifth less of their time: its many threads wake each other in fewer
+ * places. Any other file runs wherever there is room.
  */
 export async function takeProcessors(): Promise<void> {
   if (process.platform !== 'linux' || !Number(process.env.SIDE_BY_SIDE)) return
