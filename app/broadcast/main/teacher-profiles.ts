@@ -5,7 +5,7 @@ import type { Connection } from '../../connection/main/connection'
 import { isAccepted } from '../../connection/shared/envelope'
 import type { Core } from '../../desktop/main/core'
 import { readJson, writeJson, writeWhole } from '../../desktop/main/files'
-import { fields, firstNamed, firstText, text } from '../../desktop/shared/read'
+import { fields, firstNonZero, firstText, text } from '../../desktop/shared/read'
 import type { BroadcastMessage } from '../shared/broadcast-message'
 
 /** A teacher as this PC knows them. Unknown texts are empty. */
@@ -125,7 +125,7 @@ export function createTeacherProfiles({ clock, userData, connection }: TeacherPr
 
 /** The account that a message, a login or a profile belongs to. */
 function getTeacherProfileId(record: unknown): string {
-  return firstNamed(record, 'senderAccountId', 'sender_account_id', 'teacherId', 'teacher_id', 'accountId', 'account_id', 'id')
+  return firstNonZero(record, 'senderAccountId', 'sender_account_id', 'teacherId', 'teacher_id', 'accountId', 'account_id', 'id')
 }
 
 const entryOf = (teacherId: string, stored: unknown): TeacherProfileCacheEntry => ({

@@ -1,6 +1,6 @@
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { NAME_DOTS } from '../../desktop/shared/name-dots'
-import { type Fields, firstNamed, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { type Fields, firstNonZero, firstPresent, firstText, isFields, list, text } from '../../desktop/shared/read'
 
 /** One of the class, as every page that shows pupils knows them. */
 export interface Pupil {
@@ -17,7 +17,7 @@ const NAMES = ['student_name', 'studentName', 'name', 'real_name', 'nickname', '
 const AREAS = ['duty_area_name', 'dutyAreaName', 'duty_area', 'dutyArea', 'area_name', 'area']
 
 /** The name of the pupil in a row of the school, whether it is the pupil's own row or one about them. Empty for nobody. */
-export const pupilName = (row: unknown): string => firstNamed(row, ...NAMES)
+export const pupilName = (row: unknown): string => firstNonZero(row, ...NAMES)
 
 const BLANKS_AND_DOTS = new RegExp(`[\\s${NAME_DOTS}]`, 'g')
 
@@ -25,7 +25,7 @@ const BLANKS_AND_DOTS = new RegExp(`[\\s${NAME_DOTS}]`, 'g')
 export const comparableName = (name: string): string => name.replace(BLANKS_AND_DOTS, '').toLowerCase()
 
 /** What somebody on duty cleans; empty where the school does not say. */
-export const dutyArea = (row: unknown): string => firstNamed(row, ...AREAS)
+export const dutyArea = (row: unknown): string => firstNonZero(row, ...AREAS)
 
 /** The id of the pupil in their own row. `pupilIdIn` finds it in a row about them, whose `id` is the row's own. */
 export const pupilId = (record: unknown): string => firstText(record, 'id', 'student_id', 'studentId', 'user_id')

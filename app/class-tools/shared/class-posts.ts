@@ -1,5 +1,5 @@
 import { dutyArea, pupilName } from '../../class-data/shared/pupils'
-import { type Fields, fields, firstNamed, firstPresent, isFields, list, number } from '../../desktop/shared/read'
+import { type Fields, fields, firstNonZero, firstPresent, isFields, list, number } from '../../desktop/shared/read'
 
 /** One pupil's duty on one weekday; 0 stands for none of the week. */
 export type WeeklyDutyRow = { id: number; weekday: number; student: string; area: string }
@@ -28,13 +28,13 @@ export function cadreRecords(envelope: unknown): CadreRecord[] {
   return list(fields(data).cadres ?? data)
     .filter(isFields)
     .map((row) => ({
-      role: firstNamed(row, 'role_name', 'roleName') || '班干部',
+      role: firstNonZero(row, 'role_name', 'roleName') || '班干部',
       student: pupilName(row) || '未命名',
-      scope: firstNamed(row, 'duty_scope', 'description') || '已设置岗位，等待更多说明。',
+      scope: firstNonZero(row, 'duty_scope', 'description') || '已设置岗位，等待更多说明。',
     }))
 }
 
 function getDutyDay(row: Fields): number {
-  const day = Number(firstNamed(row, 'day_of_week', 'dayOfWeek', 'weekday'))
+  const day = Number(firstNonZero(row, 'day_of_week', 'dayOfWeek', 'weekday'))
   return Number.isInteger(day) && day >= 1 && day <= 7 ? day : 0
 }

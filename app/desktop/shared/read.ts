@@ -42,19 +42,14 @@ export function firstTextIn(records: readonly unknown[], ...names: string[]): st
   return records.map((record) => firstText(record, ...names)).find(Boolean) ?? ''
 }
 
-/** The first of the named fields that names somebody or something, as text: the school writes 0 and blanks for nobody. */
-export function firstNamed(record: unknown, ...names: string[]): string {
+/** The first of the named fields that is neither blank nor 0, as text: that is how the school names nobody. */
+export function firstNonZero(record: unknown, ...names: string[]): string {
   return names.map((name) => text(fields(record)[name])).find((value) => value && value !== '0') ?? ''
 }
 
 /** The first of the named fields that is neither empty, 0 nor false. */
-export function firstFilled(record: unknown, ...names: string[]): unknown {
+export function firstTruthy(record: unknown, ...names: string[]): unknown {
   return names.map((name) => fields(record)[name]).find(Boolean)
-}
-
-/** `firstFilled` of the first record that has such a field. */
-export function firstFilledIn(records: readonly unknown[], ...names: string[]): unknown {
-  return records.map((record) => firstFilled(record, ...names)).find(Boolean)
 }
 
 /** Whether a flag is set, in any of the ways in which broadcast records and stored settings write it. */

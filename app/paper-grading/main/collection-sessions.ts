@@ -120,7 +120,7 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
     return isOpen(session) && session.status !== 'paused' ? { ...session, status: 'paused' } : session
   }
 
-  /** Writes the state of the collection. The papers themselves are safe without it, so only quitting waits for it. */
+  /** Writes the state of the collection. The papers themselves are safe without it, so only quitting and another login wait for it. */
   function save(own: Loaded): void {
     const { session, scope } = own
     if (!session || !archive.isCurrent(scope)) return

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { between, type Fields, fields, firstFilled, firstPresent, isFields, list, number } from '../../desktop/shared/read'
+import { between, type Fields, fields, firstPresent, firstTruthy, isFields, list, number } from '../../desktop/shared/read'
 import { asText, type DesktopQuestion, normalizeQuestion, plain } from '../shared/pushed-question'
 
 /** Questions that a teacher has sent together. They never change, except for an answer that the class has adopted. */
@@ -59,7 +59,7 @@ export function readDelivery(push: unknown, now: number): Delivery | undefined {
   if (!questions.length) return undefined
 
   const setting = (name: string) => number(firstPresent(push, name) ?? settings[name])
-  const displayMode = asText(firstFilled(push, 'displayMode') ?? firstFilled(settings, 'displayMode'))
+  const displayMode = asText(firstTruthy(push, 'displayMode') ?? firstTruthy(settings, 'displayMode'))
   const inWindow = displayMode === 'question_window'
   const displayOnly = type === 'desktop_quiz_sync' && settings.displayOnly !== false
   const seconds = setting('displayDurationSeconds')

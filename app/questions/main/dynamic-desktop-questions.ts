@@ -180,7 +180,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     if (!delivery) return false
     const { display } = kept
     const same = display?.deliveries.find(({ key }) => key === delivery.key)
-    // A delivery that is sent again after its time is over is shown once more.
+    // A teacher who sends a delivery again after its time is over wants it shown once more; what a connection begins with does not count.
     if (same && (deadlineOf(same) > clock.now() || fields(push).initial === true)) {
       if (pictures.forgetFailed()) tell()
       return true

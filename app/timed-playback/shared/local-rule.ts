@@ -1,6 +1,6 @@
-import { between, type Fields, fields, firstFilled, firstFilledIn, isFields, list, number, text, word } from '../../desktop/shared/read'
+import { between, type Fields, fields, isFields, list, number, text, word } from '../../desktop/shared/read'
 import { CONTENT_STRATEGIES, type ContentPoolEntry, type ImportedLocalAudioItem, type LocalRecurringRule } from './local-recurring-rule'
-import { bounded, filledText, normalizeTime, parseWeekdays } from './rule-reading'
+import { bounded, filled, filledText, normalizeTime, parseWeekdays } from './rule-reading'
 
 export const LOCAL_RULE_PREFIX = 'local-broadcast:'
 /** How many texts a rule may have: more than one for each school day of a term. */
@@ -14,14 +14,14 @@ export function normalizeLocalBroadcastRule(given: unknown): LocalRecurringRule 
   const either = [row, metadata]
   const id = text(row.id)
   const scheduleType = (filledText([row], 'scheduleType', 'schedule_type') || 'daily').toLowerCase()
-  const scheduleTime = normalizeTime(firstFilled(row, 'scheduleTime', 'schedule_time'))
+  const scheduleTime = normalizeTime(filled([row], 'scheduleTime', 'schedule_time'))
   const title = text(row.title)
-  const isAudio = firstFilled(row, 'messageType', 'message_type') === 'audio'
-  const mediaItems = normalizeLocalMediaItems(firstFilledIn(either, 'mediaItems', 'media_items'))
-  const contentPool = normalizeContentPool(firstFilledIn(either, 'contentPool', 'content_pool'))
+  const isAudio = filled([row], 'messageType', 'message_type') === 'audio'
+  const mediaItems = normalizeLocalMediaItems(filled(either, 'mediaItems', 'media_items'))
+  const contentPool = normalizeContentPool(filled(either, 'contentPool', 'content_pool'))
   const audioName = isAudio && mediaItems[0] ? `正在播放：${mediaItems[0].name || title}` : ''
   const content = text(row.content) || contentPool[0]?.content || audioName
-  const weekdays = scheduleType === 'weekly' ? parseWeekdays(firstFilled(row, 'weekdays', 'scheduleWeekday', 'schedule_weekday')) : []
+  const weekdays = scheduleType === 'weekly' ? parseWeekdays(filled([row], 'weekdays', 'scheduleWeekday', 'schedule_weekday')) : []
 
   if (!id.startsWith(LOCAL_RULE_PREFIX) || !title || !content || !scheduleTime) return undefined
   if (scheduleType !== 'daily' && scheduleType !== 'weekly') return undefined
@@ -47,7 +47,7 @@ export function normalizeLocalBroadcastRule(given: unknown): LocalRecurringRule 
     repeatIntervalSec: bounded(row.repeatIntervalSec ?? 3, 0, 0, 300),
     audioVolume: bounded(row.audioVolume ?? row.audio_volume ?? 100, 0, 0, 100),
     popupDuration: bounded(row.popupDuration, 300, 10, 3600),
-    contentStrategy: word(firstFilledIn(either, 'contentStrategy', 'content_strategy'), ...CONTENT_STRATEGIES),
+    contentStrategy: word(filled(either, 'contentStrategy', 'content_strategy'), ...CONTENT_STRATEGIES),
     contentPool,
     templateKey: filledText(either, 'templateKey', 'template_key'),
     safetyCategory: filledText(either, 'safetyCategory', 'safety_category'),

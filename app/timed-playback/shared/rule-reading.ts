@@ -1,7 +1,11 @@
 import { clockOf } from '../../desktop/shared/china-time'
-import { between, type Fields, firstFilledIn, number, text } from '../../desktop/shared/read'
+import { between, type Fields, firstTruthy, number, text } from '../../desktop/shared/read'
 
-export const filledText = (records: readonly Fields[], ...names: string[]): string => text(firstFilledIn(records, ...names))
+/** The first of the named fields that is neither empty, 0 nor false, in the first record that has one. */
+export const filled = (records: readonly Fields[], ...names: string[]): unknown =>
+  records.map((record) => firstTruthy(record, ...names)).find(Boolean)
+
+export const filledText = (records: readonly Fields[], ...names: string[]): string => text(filled(records, ...names))
 
 /** A number within its limits; `otherwise` stands for 0 and for whatever is no number. */
 export const bounded = (value: unknown, otherwise: number, lowest: number, highest: number): number =>

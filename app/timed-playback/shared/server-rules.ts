@@ -1,9 +1,9 @@
 import { isHeld, periodNameKey, subjectsOf } from '../../class-data/shared/lessons'
 import { type Course, readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
 import { clockOf, minutes } from '../../desktop/shared/china-time'
-import { type Fields, fields, firstFilled, firstFilledIn, isTrue, list, number, text } from '../../desktop/shared/read'
+import { type Fields, fields, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { LocalRecurringRule } from './local-recurring-rule'
-import { bounded, cronSchedule, filledText, normalizeTime, parseWeekdays } from './rule-reading'
+import { bounded, cronSchedule, filled, filledText, normalizeTime, parseWeekdays } from './rule-reading'
 
 const DEFAULT_VOICE = 'female-lively'
 
@@ -42,7 +42,7 @@ export function normalizeDailySafetyRule(given: unknown): LocalRecurringRule | u
     content: text(row.content),
     scheduleType: isWeekly ? 'weekly' : 'once',
     weekdays: isWeekly ? parseWeekdays(row.weekday ?? metadata.weekday) : [],
-    scheduleTime: normalizeTime(firstFilledIn(either, 'publishTime', 'publish_time')) || '07:50',
+    scheduleTime: normalizeTime(filled(either, 'publishTime', 'publish_time')) || '07:50',
     specificDate:
       filledText([row], 'publishDate', 'publish_date', 'recordDate', 'record_date') ||
       filledText([metadata], 'publishDate', 'publish_date'),
@@ -50,7 +50,7 @@ export function normalizeDailySafetyRule(given: unknown): LocalRecurringRule | u
     enabled: isActive(row),
     enableTts: metadata.enableTts !== false && metadata.enable_tts !== false && metadata.enable_tts !== 0,
     voiceType: filledText([metadata], 'voiceType', 'voice_type') || DEFAULT_VOICE,
-    popupDuration: number(firstFilledIn(either, 'popupDuration', 'popup_duration')) || 300,
+    popupDuration: number(filled(either, 'popupDuration', 'popup_duration')) || 300,
     version: versionOf(row),
     metadata: { ...metadata, source: 'daily_safety', moduleName: 'daily-safety' },
   }
@@ -63,11 +63,11 @@ export function normalizeScheduledBroadcastRule(given: unknown): LocalRecurringR
   const either = [row, metadata]
   const metadataFirst = [metadata, row]
   const sourceId = text(row.id)
-  const cron = cronSchedule(firstFilled(row, 'cronExpression', 'cron_expression'))
+  const cron = cronSchedule(filled([row], 'cronExpression', 'cron_expression'))
   const scheduleType = (filledText(either, 'scheduleType', 'schedule_type') || cron.scheduleType || 'daily').toLowerCase()
-  const scheduleTime = normalizeTime(firstFilledIn(either, 'scheduleTime', 'schedule_time') || cron.scheduleTime)
+  const scheduleTime = normalizeTime(filled(either, 'scheduleTime', 'schedule_time') || cron.scheduleTime)
   const isWeekly = scheduleType === 'weekly'
-  const weekdays = isWeekly ? parseWeekdays(firstFilledIn(either, 'scheduleWeekday', 'schedule_weekday') || cron.weekdays) : []
+  const weekdays = isWeekly ? parseWeekdays(filled(either, 'scheduleWeekday', 'schedule_weekday') || cron.weekdays) : []
   if (!sourceId || !(isWeekly ? weekdays.length : scheduleType === 'daily') || !scheduleTime) return undefined
   return {
     id: `scheduled-broadcast:${sourceId}`,
@@ -84,10 +84,10 @@ export function normalizeScheduledBroadcastRule(given: unknown): LocalRecurringR
     enabled: isActive(row),
     enableTts: [metadata.enableTts, metadata.enableTTS].includes(true) || [true, 1, '1'].includes(metadata.enable_tts as string),
     voiceType: filledText([metadata], 'ttsVoiceType', 'tts_voice_type') || DEFAULT_VOICE,
-    repeatCount: bounded(firstFilled(metadata, 'repeatCount', 'repeat_count'), 1, 1, 10),
-    repeatIntervalSec: bounded(firstFilled(metadata, 'repeatIntervalSec', 'repeat_interval_sec'), 3, 1, 60),
+    repeatCount: bounded(filled([metadata], 'repeatCount', 'repeat_count'), 1, 1, 10),
+    repeatIntervalSec: bounded(filled([metadata], 'repeatIntervalSec', 'repeat_interval_sec'), 3, 1, 60),
     popupDuration:
-      number(firstFilledIn(metadataFirst, 'popupDuration', 'popup_duration', 'displayDurationSeconds', 'display_duration_seconds')) || 300,
+      number(filled(metadataFirst, 'popupDuration', 'popup_duration', 'displayDurationSeconds', 'display_duration_seconds')) || 300,
     version: versionOf(row),
     metadata,
   }
@@ -133,13 +133,13 @@ function voiceReminderRules(row: Fields, lessons: readonly Lesson[]): LocalRecur
   if (reminder.metadata.reminderType !== 'course') {
     const weekdays = parseWeekdays(row.weekdays)
     const specificDate = filledText([row], 'specificDate', 'specific_date').slice(0, 10)
-    const scheduleTime = normalizeTime(firstFilled(row, 'scheduleTime', 'schedule_time'))
+    const scheduleTime = normalizeTime(filled([row], 'scheduleTime', 'schedule_time'))
     const repeats = isTrue(row.repeatEnabled ?? row.repeat_enabled)
     if (!scheduleTime || (repeats ? !weekdays.length : !specificDate)) return []
     const scheduleType = repeats ? (weekdays.length === 7 ? 'daily' : 'weekly') : 'once'
     return [{ ...reminder, scheduleType, scheduleTime, weekdays, specificDate }]
   }
-  const advance = Math.max(0, number(firstFilled(row, 'advanceMinutes', 'advance_minutes')) || 0)
+  const advance = Math.max(0, number(filled([row], 'advanceMinutes', 'advance_minutes')) || 0)
   return lessons.map(({ id, weekday, startsAt, period, courses }) => {
     const announce = (subject: string) =>
       reminder.content.replace(/\{(课程名|科目)\}/g, () => subject || '课程').replace(/\{节次\}/g, () => period || '下一节课')
