@@ -19,6 +19,7 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
   queue: {
     ready(window: Window, durationMs: number, update: DeadlineUpdate): void
     refreshBanner(): void
+    standStill(window: Window, isStill: boolean): void
     finishTurn(window: Window): void
   }
   window: Window
@@ -33,6 +34,7 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
   let cancelExpiry = () => {}
   /** When the window's time is over, by the steady clock. */
   let endsAt = 0
+  /** What is left of it while it stands still. */
   let restLeft: number | undefined
 
   window.once('closed', () => {
@@ -49,6 +51,7 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
     waiting = nowWaiting
     const left = deadline - clock.now()
     if (left <= 0) return end()
+    if (restLeft !== undefined) restLeft = left
     run(left)
   })
 
@@ -56,7 +59,7 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
     endsAt = clock.steadyNow() + left
     onDeadline(deadline, waiting)
     cancelEnd()
-    cancelEnd = clock.after(left, end)
+    if (restLeft === undefined) cancelEnd = clock.after(left, end)
   }
 
   function end() {
@@ -72,7 +75,7 @@ export function startBroadcastWindowLifetime<Window extends DisplayWindow>({
       deadline = clock.now() + left
       restLeft = isStill ? left : undefined
       run(left)
-      if (isStill) cancelEnd()
+      queue.standStill(window, isStill)
     },
   }
 }

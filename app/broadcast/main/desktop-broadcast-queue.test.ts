@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
 import { type BroadcastMessage, getPopupDurationSeconds, normalizeGatewayMessage } from '../shared/broadcast-message'
-import { startBroadcastWindowLifetime } from './broadcast-window-lifetime'
+import { startBroadcastWindowLifetime, type WindowLifetime } from './broadcast-window-lifetime'
 import { createBroadcastDisplayQueue, type DisplayWindow } from './desktop-broadcast-queue'
 
 test('banners take turns of 30 seconds until each has had its time, and are then shown without a break', async () => {
@@ -63,6 +63,21 @@ test('a message that was answered while another one had its turn does not come a
   screen.queue.withdraw('4')
   await screen.clock.advance(60_000)
   assert.deepEqual(screen.log, ['91000 C', '131000 -C'])
+})
+
+test('a turn stands still while nobody can read the banner, whatever comes meanwhile, and then makes room for the next one in time', async () => {
+  const screen = openScreen()
+  screen.send('A', { popupDuration: 300 })
+  await screen.clock.advance(10_000)
+  screen.cover('A', true)
+  await screen.clock.advance(600_000)
+  screen.send('B', { popupDuration: 20 })
+  await screen.clock.advance(600_000)
+  screen.cover('A', true)
+  assert.deepEqual(screen.countdown('A'), { endsAt: 1_230_000, waiting: 1 })
+  screen.cover('A', false)
+  await screen.clock.advance(60_000)
+  assert.deepEqual(screen.log, ['0 A', '1230000 -A', '1230000 B', '1250000 -B', '1250000 A again after 30000'])
 })
 
 test('a clock that is set hours back or ahead neither keeps a banner on the screen for hours nor takes it away', async () => {
@@ -219,6 +234,7 @@ function openScreen({ early = 0 } = {}) {
   const now = () => clock.now() + ahead
   const log: string[] = []
   const windows = new Map<string, DisplayWindow>()
+  const lifetimes = new Map<string, WindowLifetime>()
   const countdowns = new Map<string, { endsAt: number; waiting: number }>()
 
   function show({ title, bannerRotationReplay, bannerRotationElapsedMs }: BroadcastMessage) {
@@ -258,7 +274,7 @@ function openScreen({ early = 0 } = {}) {
 
   function load(window: DisplayWindow, shown: BroadcastMessage) {
     queue.noteSeen(window)
-    startBroadcastWindowLifetime({
+    const lifetime = startBroadcastWindowLifetime({
       clock: { ...clock, now, after: (ms, run) => clock.after(ms - early, run) },
       queue,
       window,
@@ -266,6 +282,7 @@ function openScreen({ early = 0 } = {}) {
       onDeadline: (endsAt, waiting) => countdowns.set(shown.title, { endsAt, waiting }),
       close: () => window.destroy(),
     })
+    lifetimes.set(shown.title, lifetime)
   }
 
   return {
@@ -279,6 +296,7 @@ function openScreen({ early = 0 } = {}) {
     send: (title: string, fields?: object) => queue.enqueue(message(title, fields)),
     countdown: (title: string) => countdowns.get(title),
     close: (title: string) => windows.get(title)?.destroy(),
+    cover: (title: string, isCovered: boolean) => lifetimes.get(title)?.standStill(isCovered),
     quit: () => (quiting = true),
     /** Pages do not come up from now on, or do again. */
     hang: (on: boolean) => (hangs = on),

@@ -49,6 +49,8 @@ interface Showing<Window> {
   item: BroadcastQueueItem
   /** When the turn began, by the steady clock. */
   startedAt: number
+  /** Since when nobody can read it, by the same clock. Meanwhile its turn stands still. */
+  stillSince?: number
   /** Set while a banner's turn runs. */
   update?: DeadlineUpdate
 }
@@ -159,15 +161,17 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     })
   }
 
+  const passedOf = ({ startedAt, stillSince = steadyNow() }: Showing<Window>) => stillSince - startedAt
+
   function refreshBanner() {
     const { banner } = lanes
     banner.pending = banner.pending.filter(isLive)
     if (!banner.active?.update) return
-    const { startedAt, update, item } = banner.active
+    const { update, item } = banner.active
     const owed = item.remainingMs ?? 0
     const waiting = banner.pending.length
     const turn = waiting ? Math.min(BANNER_ROTATION_MS, owed) : owed
-    update(now() + turn - (steadyNow() - startedAt), waiting, Math.min(...banner.pending.map(({ expiresAt }) => expiresAt)))
+    update(now() + turn - passedOf(banner.active), waiting, Math.min(...banner.pending.map(({ expiresAt }) => expiresAt)))
   }
 
   return {
@@ -216,7 +220,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       if (active?.window !== window || !active.update) return
       active.update = undefined
       const { item } = active
-      const elapsed = steadyNow() - active.startedAt
+      const elapsed = passedOf(active)
       item.remainingMs = (item.remainingMs ?? 0) - elapsed
       if (item.remainingMs < SHORTEST_TURN_MS || !isLive(item) || !pending.some(isLive)) return
       item.elapsedMs += elapsed
@@ -225,11 +229,12 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     refreshBanner,
 
-    /** Gives a banner's turn so much more time, in which nobody could read it. */
-    prolong(window: Window, ms: number) {
+    /** Stops a banner's turn while nobody can read it, or lets it go on. */
+    standStill(window: Window, isStill: boolean) {
       const { active } = lanes.banner
-      if (active?.window !== window || !active.update) return
-      active.startedAt += ms
+      if (active?.window !== window || isStill === (active.stillSince !== undefined)) return
+      active.startedAt = steadyNow() - passedOf(active)
+      active.stillSince = isStill ? steadyNow() : undefined
       refreshBanner()
     },
 
