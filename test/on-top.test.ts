@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { listWindows } from '../browser-shell/control'
+import { crashPage, listWindows } from '../browser-shell/control'
 import { openClassroom } from './classroom'
 import { openClassTool, planConfirmation } from './main-window'
 import { READY, type Room } from './room'
@@ -54,7 +54,7 @@ test('a question begins below a banner, and has its room back afterwards', async
   const room = await openClassroom({ loggedIn: true, size: { width: 1366, height: 768 } })
   await room.school.connected()
   room.school.questions.send('分数练习', [0])
-  const question = await room.page('question-display')
+  let question = await room.page('question-display')
   const topOf = async () => (await question.getByText('看图').first().boundingBox())?.y ?? 0
   await question.locator(READY).getByText('看图').first().waitFor()
   const before = await topOf()
@@ -63,6 +63,12 @@ test('a question begins below a banner, and has its room back afterwards', async
   await banner.locator(READY).getByText('请到操场集合').waitFor()
   await room.letPass(2500)
   const { bounds } = (await listWindows(room.client.process)).find(({ page }) => page === 'banner') ?? assert.fail()
+  assert.ok((await topOf()) >= bounds.height)
+  await crashPage(room.client.process, 'question-display')
+  await room.letPass(5000)
+  question = await room.page('question-display')
+  await question.locator(READY).getByText('看图').first().waitFor()
+  await room.letPass(2500)
   assert.ok((await topOf()) >= bounds.height)
   // Somebody drags the banner to the lower edge.
   await room.screen.mouse.move(600, 10)

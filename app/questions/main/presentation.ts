@@ -67,6 +67,8 @@ export function createPresentation(
     window.on('hide', makeRoom)
     window.on('minimize', makeRoom)
     window.on('restore', makeRoom)
+    // A page that has died and comes anew knows of no banner.
+    window.webContents.on('did-finish-load', () => covered.delete(window))
     window.once('ready-to-show', () => {
       ready.add(window)
       if (waiting.has(window)) present(window)
