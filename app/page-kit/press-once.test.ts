@@ -144,6 +144,27 @@ test('each of two pupils who press twice is chosen once', async () => {
   assert.equal(await pressed(page), '甲 乙')
 })
 
+test('a pupil who presses twice is chosen once, also when the arm of another begins to scroll in between', async () => {
+  const page =
+    await open(`html\`<button style="position: fixed" @click=\${press('甲', { on: !state.on })}>\${state.on ? '已选' : '甲'}</button>
+    <div style="height: 3000px">\``)
+  const arm = (y: number) => ({ 2: [300, y, 160] as [number, number, number] })
+  const tap: Parameters<typeof touch>[1] = [{ 1: [50, 30] }, { 1: null }]
+  // The page has come to rest by the second one.
+  await touch(page, [arm(400), ...tap, arm(370), ...Array<ReturnType<typeof arm>>(6).fill(arm(340)), ...tap, { 2: null }])
+  assert.equal(await pressed(page), '甲')
+})
+
+test('a firm press counts in a text that moves by itself', async () => {
+  const page = await open(
+    `html\`<ul style="height: 120px; overflow: auto"><button @click=\${press('下载')}>下载</button><li style="height: 900px"></ul>\``,
+  )
+  await page.evaluate(`setInterval(() => document.querySelector('ul').scrollTop += 1, 16)`)
+  await page.waitForTimeout(100)
+  await touch(page, [{ 1: [50, 20] }, { 1: null }], 600)
+  assert.equal(await pressed(page), '下载')
+})
+
 test('a sleeve beside a frame leaves the names in it to the fingers there', async () => {
   const page = await open(`html\`<button>班级工具</button><iframe style="margin: 20px; height: 120px" srcdoc="<style>* { margin: 0 }</style>
     <button style='height: 60px; width: 100px'>甲</button>"></iframe>\``)

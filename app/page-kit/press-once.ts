@@ -70,7 +70,9 @@ let begun: Press | undefined
 const fingers = new Map<number, Press>()
 /** More than one has been down since the board was last untouched. */
 let isCrowded = false
-/** What has scrolled, and when. A finger that stops a gliding list presses nothing in it. */
+/** Where a finger has dragged since the last one came down. */
+let dragged: Node | null = null
+/** What has scrolled by that, and when. A finger that stops a gliding list presses nothing in it; other texts move by themselves. */
 let scrolled: { list: Node; time: number } | undefined
 let watched: Watched[] = []
 let windowRestsUntil = 0
@@ -141,12 +143,10 @@ function forget(isOver: (press: Watched) => boolean): void {
   changes.disconnect()
 }
 
-const forgetAll = () => forget(() => true)
-
 /** Lets the whole window take no press and no key for a moment. */
 export function restWindow(): void {
   // Else the place that was pressed would rest once more, after the window.
-  forgetAll()
+  forget(() => true)
   windowRestsUntil = performance.now() + REST_MS
 }
 
@@ -202,6 +202,7 @@ const isResting = (place: Point, time: number) =>
 function follow(place: Point, time: number): void {
   if (!isResting(place, time)) forget((press) => !press.isShared && !isSamePlace(press, place))
 }
+const followScrolling = () => forget((press) => !press.isShared)
 
 function begin(event: MouseEvent | Finger, time: number): Press {
   const place = placeOf(event)
@@ -266,8 +267,8 @@ function followMouse(): void {
     },
     early,
   )
-  window.addEventListener('pointercancel', forgetAll, early)
-  window.addEventListener('wheel', forgetAll, early)
+  window.addEventListener('pointercancel', followScrolling, early)
+  window.addEventListener('wheel', followScrolling, early)
   // Without this, a list would open, and a field would take the keys.
   window.addEventListener('mousedown', (event) => event.isTrusted && begun?.isTaken && swallow(event), { capture: true })
   window.addEventListener(
@@ -294,6 +295,7 @@ function followFingers(): void {
         fingers.delete(touch.identifier)
         if (isFinger(touch)) beginTouch(touch, time)
       }
+      dragged = null
     },
     early,
   )
@@ -302,12 +304,21 @@ function followFingers(): void {
     ({ changedTouches }) => {
       for (const touch of changedTouches) {
         const press = fingers.get(touch.identifier)
-        if (press && !(isFinger(touch) && distance(press, placeOf(touch)) <= TREMBLE)) fingers.delete(touch.identifier)
+        if (press && isFinger(touch) && distance(press, placeOf(touch)) <= TREMBLE) continue
+        fingers.delete(touch.identifier)
+        dragged = touch.target as Node
       }
     },
     early,
   )
-  window.addEventListener('scroll', ({ target, timeStamp: time }) => (scrolled = { list: target as Node, time }), early)
+  window.addEventListener(
+    'scroll',
+    ({ target, timeStamp: time }) => {
+      const list = target as Node
+      if (list.contains(dragged)) scrolled = { list, time }
+    },
+    early,
+  )
   window.addEventListener(
     'touchend',
     (event) => {
