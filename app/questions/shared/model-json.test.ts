@@ -17,6 +17,7 @@ test("a model's record is read however its texts are written", () => {
     // Here the lines begin with u.
     [raw`$$\\begin{cases}\nu+v=3\\\\\nu-v=1\n\\end{cases}$$`, `$$\\begin{cases}\nu+v=3\\\\\nu-v=1\n\\end{cases}$$`],
     ['他写"对"，又写"错", 再写\\"对\\"。', '他写"对"，又写"错", 再写"对"。'],
+    ['应写"对"，"错"没有分。', '应写"对"，"错"没有分。'],
     ['一行\n\t又一行\\u3002', '一行\n\t又一行。'],
   ]) {
     const record = { text: said, list: [said, said], more: { text: said }, score: 8 }
@@ -45,6 +46,7 @@ test('a record is found among thoughts and words, and nothing is made of half a 
     `先想一想：{"score": 3}</think>${record}`,
     `<|im_start|><think>{"score": 3}</think>${record}`,
     `<|begin_of_box|>${record}<|end_of_box|>`,
+    `网页中的 {color: red} 和 {name: string}：${record} 又如 {width: 10}`,
     `批改 $\\frac{1}{2}$ 如下：\n\`\`\`json\n${record}\n\`\`\`\n集合 {"甲"} 写得好。`,
   ])
     assert.deepEqual(readModelJson(answer), { score: 8, feedback: raw`$\frac{1}{2}$` }, answer)
