@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { build } from 'esbuild'
 import { openClassroom } from '../../test/classroom'
+import { TEX_COMMANDS } from '../desktop/shared/drawable-tex'
 
 declare const kit: typeof import('./question-text')
 declare let typesetFormula: (tex: string, display: boolean) => HTMLElement
@@ -72,6 +73,18 @@ test('formulas in a text are typeset by a script that comes with the first of th
   const textbook = String.raw`\bm{a} \textcircled{1} \textcircled{+} \wideparen{AB} \parallelogram \xrightleftharpoons[a]{b} \begin{dcases}a\end{dcases} \begin{array}{r}1\\\cline{1-1}2\end{array} \left\{ \begin{align}x&=1\\y&=2\end{align} \right. \left[\begin{gather*}a\\b\end{gather*}\right] \left\{\begin{eqnarray}x&=&1\end{eqnarray}\right. a \textless b \textbar c \left { a \right } \underline{}`
   const unknown = await page.evaluate((tex) => typesetFormula(tex, false).querySelectorAll('[data-mjx-error]').length, textbook)
   assert.equal(unknown, 0)
+  const unable = await page.evaluate(
+    (names) =>
+      names.filter((name) => {
+        try {
+          return !typesetFormula(`\\sum\\${name} {a} {b}`, false)
+        } catch {
+          return true
+        }
+      }),
+    TEX_COMMANDS,
+  )
+  assert.deepEqual(unable, [], 'pictures of formulas are left out where only these commands are in them')
   const percents = await page.evaluate(() => typesetFormula('20% + 5\\%', false).querySelectorAll('[data-latex="\\\\%"]').length)
   assert.equal(percents, 2)
 

@@ -1,3 +1,4 @@
+import { isDrawable } from './drawable-tex'
 import { attributeOf, decodeEntities, markOf, type Part, type Tag } from './tag'
 
 // Question banks have markup of their own for what HTML does not know: places to write in, fractions, and roots.
@@ -11,6 +12,13 @@ const NO_BLANKS = ['hidden', 'radio', 'checkbox', 'button', 'submit', 'reset', '
 const BLANKS = /blank|puttag|underline|\bbk\b/i
 const isPlace = (tag: Tag) =>
   (BLANKS.test(tag.source) && BLANKS.test(attributeOf(tag, 'class'))) || (tag.name === 'span' && linesOf(tag) === 'bottom')
+const UNDERLINE = 'text-decoration: underline'
+/** How banks mark words that a question speaks of, and the same as everybody writes it. */
+const MARKS: readonly [RegExp, string][] = [
+  [/underpoint/i, 'text-emphasis: filled dot'],
+  [/underwave/i, 'text-decoration: underline wavy'],
+  [/underline/i, UNDERLINE],
+]
 /** A table stays one, however empty its cells are. */
 const CELLS = ['tbody', 'tr', 'td', 'th']
 /** A fraction of fractions has far fewer parts. Larger tables are not looked through. */
@@ -21,7 +29,7 @@ export function readBankMarkup(given: Part[]): Part[] {
   const parts: Part[] = []
   const tables: number[] = []
   /** Where an element begins that is a blank if nothing stands in it. */
-  let blank: { name: string; from: number } | undefined
+  let blank: { name: string; from: number; inside: number } | undefined
   let isChanged = false
   const replace = (from: number, words: string) => {
     isChanged = true
@@ -30,8 +38,17 @@ export function readBankMarkup(given: Part[]): Part[] {
     const before = words === BLANK && typeof last === 'string' && last.endsWith(BLANK) ? ' ' : ''
     parts.splice(from, Number.POSITIVE_INFINITY, before + words)
   }
-  for (const part of given) {
-    const at = parts.push(part) - 1
+  let drawnUntil = -1
+  for (const [index, part] of given.entries()) {
+    if (index <= drawnUntil) continue
+    drawnUntil = endOfDrawing(given, index) ?? -1
+    if (drawnUntil > 0) {
+      isChanged = true
+      continue
+    }
+    const marked = withMark(part)
+    if (marked !== part) isChanged = true
+    const at = parts.push(marked) - 1
     if (typeof part === 'string') {
       if (blank && decodeEntities(part).trim()) blank = undefined
       continue
@@ -50,8 +67,10 @@ export function readBankMarkup(given: Part[]): Part[] {
         const formula = at - from < MOST_PARTS ? drawnFormula(parts.slice(from)) : undefined
         if (formula) replace(from, formula)
       }
-    } else if (!isEnd && !CELLS.includes(name) && isPlace(part)) blank = { name, from: at }
-    else if (isEnd && blank?.name === name) {
+    } else if (!isEnd && !CELLS.includes(name) && isPlace(part)) blank = { name, from: at, inside: 0 }
+    else if (blank?.name === name) {
+      blank.inside += isEnd ? -1 : 1
+      if (blank.inside >= 0) continue
       replace(blank.from, BLANK)
       blank = undefined
     }
@@ -59,12 +78,42 @@ export function readBankMarkup(given: Part[]): Part[] {
   return isChanged ? parts : given
 }
 
+/** The same part, with a mark of a bank's own as a style. Some banks have `<bdo>` for nothing else. */
+function withMark(part: Part): Part {
+  if (typeof part === 'string' || !['bdo', 'span'].includes(part.name)) return part
+  const { name, isEnd, source } = part
+  if (isEnd) return name === 'bdo' ? { name: 'span', isEnd, source: '</span>' } : part
+  const [, mark = linesOf(part) === 'bottom' ? UNDERLINE : ''] =
+    (/under/i.test(source) && MARKS.find(([names]) => names.test(attributeOf(part, 'class')))) || []
+  if (name === 'span' && !mark) return part
+  const style = [attributeOf(part, 'style').replace(/"/g, "'"), mark].filter(Boolean).join('; ')
+  return { name: 'span', isEnd, source: `<span style="${style}">` }
+}
+
+/**
+ * Where an element ends that only draws a formula, beside which it stands in MathML: pages of KaTeX and MathJax that were saved
+ * have each formula twice. Undefined for any other.
+ */
+function endOfDrawing(parts: readonly Part[], begin: number): number | undefined {
+  const drawing = parts[begin]
+  if (typeof drawing !== 'object' || drawing.isEnd || !/aria-hidden="?true/i.test(drawing.source)) return undefined
+  const isFormula = (index: number) => (parts[index] as Tag | undefined)?.name === 'math'
+  let inside = 0
+  for (let index = begin; index < parts.length; index++) {
+    const part = parts[index]
+    if (typeof part !== 'object' || part.name !== drawing.name) continue
+    inside += part.isEnd ? -1 : 1
+    if (!inside) return isFormula(begin - 2) || isFormula(index + 2) ? index : undefined
+  }
+  return undefined
+}
+
 const inText = (tex: string) => `\\(${tex.replace(/&/g, '&amp;')}\\)`
 
-/** The formula that a picture says it was drawn from. */
+/** The formula that a picture says it was drawn from. Where nobody can draw it again, the picture stays. */
 function formulaOf(picture: Tag): string | undefined {
   const tex = /data-latex/i.test(picture.source) ? attributeOf(picture, 'data-latex').replace(/^(?:\$+|\\[([])|(?:\$+|\\[)\]])$/g, '') : ''
-  return tex.trim() && inText(tex)
+  return tex.trim() && isDrawable(tex) ? inText(tex) : undefined
 }
 
 interface Cell {

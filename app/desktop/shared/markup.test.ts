@@ -56,6 +56,9 @@ test('blanks and formulas that a bank has drawn with markup are there for everyb
   const square = 'x<span style="vertical-align:super;font-size:90%">2</span>'
   const sign = `<td><div style="background: url('sign.png')"></div></td>`
   const root = drawn(`${sign}<td style="padding:0; border-top: black 1px solid">1−${square}</td>`)
+  const katex =
+    '<span class="katex"><span class="katex-mathml"><math><semantics><mrow><mfrac><mn>1</mn><mi>x</mi></mfrac></mrow><annotation encoding="application/x-tex">\\frac{1}{x}</annotation></semantics></math></span>' +
+    '<span class="katex-html" aria-hidden="true"><span class="base"><span class="strut" style="height:1em"></span><span class="mord">1</span><span class="mord">x</span></span></span></span>'
   const texts: [written: string, text: string][] = [
     [
       'We should <input type="text" class="blank"><input size=4><input size=4> go<input type="hidden" name="a"><input type=radio name="b">',
@@ -69,12 +72,24 @@ test('blanks and formulas that a bank has drawn with markup are there for everyb
       '值为<span class="qml-bk" size="6" style="text-decoration:underline"></span>，<bdo class="mathjye-underline">&nbsp; </bdo>，<span style="width:80px;border-bottom:1px solid"></span>',
       '值为____，____，____',
     ],
+    ['填<span class="blank"><span></span>&nbsp;<span></span></span>，<span class="underline"><span></span>是</span>', '填____，是'],
     // Cells in which pupils write are there already.
     ['<div class="blank"><table><tr><td class="blank"></td><td></td></tr></table></div>', '\t\n\n'],
     [`<span>${fraction('5', '9')}</span>÷2${fraction('a&lt;1', '3%')}`, '\\(\\frac{5}{9}\\)÷2\\(\\frac{a<1}{3\\%}\\)'],
     [`y=${fraction(root, fraction('1', '$\\pi$'))}`, 'y=\\(\\frac{\\sqrt{1−x^{2}}}{\\frac{1}{\\pi}}\\)'],
     [drawn('<td>甲</td>', '<td style="border:0;border-top:1px solid">the number</td>'), '\\(\\frac{甲}{\\text{the number}}\\)'],
     ['<img src="a.png" data-latex="$\\frac{a}{b}&lt;1$">，<img src="b.png">', '\\(\\frac{a}{b}<1\\)，□'],
+    // Nobody but the bank's own editor can draw these.
+    ...['\\frac{1}{2', '\\placeholder{} +1', '\\left( x', '\\begin{cases} x'].map((tex): [string, string] => [
+      `<img data-latex="${tex}">`,
+      '□',
+    ]),
+    [`若${katex}，则<span class="katex-html" aria-hidden="true">y</span>`, '若$\\frac{1}{x}$，则y'],
+    [
+      '<span class="mjx-chtml" data-mathml="<math><mn>1</mn></math>"><span aria-hidden="true"><span>1</span><span class="mjx-line" style="border-bottom: 1px solid"></span></span>' +
+        '<span class="MJX_Assistive_MathML"><math><mn>1</mn></math></span></span>',
+      '$1$',
+    ],
     [drawn('<td><img src="sign.png"></td><td style="border-top:1px solid">2</td>'), '\\(\\sqrt{2}\\)'],
     // What is a table stays one.
     [fraction('甲', '乙').replace('<table', '<table border="1"'), '甲\n乙\n'],
@@ -83,6 +98,13 @@ test('blanks and formulas that a bank has drawn with markup are there for everyb
     [drawn('<td style="border: 1px solid">甲</td>', '<td style="border: 1px solid">乙</td>'), '甲\n乙\n'],
   ]
   for (const [written, text] of texts) assert.equal(textOf(written, '□'), text)
+  assert.equal(
+    tidyMarkup(
+      '<bdo class="mathjye-underpoint">角</bdo>色，<bdo class="mathjye-underline">是</bdo><span style=\'font: "宋体"; border-bottom: 1px solid\'>我</span>',
+    ),
+    '<span style="text-emphasis: filled dot">角</span>色，<span style="text-decoration: underline">是</span>' +
+      `<span style="font: '宋体'; border-bottom: 1px solid; text-decoration: underline">我</span>`,
+  )
   assert.equal(tidyMarkup(`<p>${fraction('1', 'a&amp;b')}</p>`), '<p>\\(\\frac{1}{a\\&amp;b}\\)</p>')
   assert.equal(readWritten('5 9', `<p>${fraction('5', '9')}</p>`).text, '\\(\\frac{5}{9}\\)', 'the plain text has lost it')
 })
