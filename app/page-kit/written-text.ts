@@ -5,8 +5,12 @@ import { nameWidth } from './name-width'
 // Texts as people write and paste them, for elements with the class `text`.
 
 const DOTTED = `(?:\\p{Script=Han}+[${MIDDLE_DOTS}])+\\p{Script=Han}+`
-/** Two to four characters that stand by themselves, between blanks or commas, are mostly a pupil's name. */
-const NAMES = new RegExp(`(?<![\\p{Script=Han}${MIDDLE_DOTS}])(${DOTTED}|\\p{Script=Han}{2,4})(?![\\p{Script=Han}${MIDDLE_DOTS}])`, 'u')
+const WORD = `[\\p{Script=Han}${MIDDLE_DOTS}]`
+/**
+ * Two to four characters that stand by themselves, between blanks or commas, are mostly a pupil's name. What no line may end or
+ * begin with belongs to it: a browser would part it from the name.
+ */
+const NAMES = new RegExp(`([（《“]*(?<!${WORD})(?:${DOTTED}|\\p{Script=Han}{2,4})(?!${WORD})[，。、；：！？）》”]*)`, 'u')
 
 /** A text in which no name is parted at the end of a line: whoever is called finds the own one at a glance. */
 export const wholeNames = (text: string): (string | TemplateResult)[] =>
