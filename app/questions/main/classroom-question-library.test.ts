@@ -56,7 +56,7 @@ function open(context: TestContext, { uploaded = 45 } = {}) {
     folder: join(userData, 'library'),
     async fetchPicture(place) {
       asked.push(place)
-      return { bytes: Buffer.from('x'), url: '' }
+      return { given: Buffer.from('x'), bytes: Buffer.from('x'), url: '' }
     },
   })
   return { ...fake, library, school, requests, asked }

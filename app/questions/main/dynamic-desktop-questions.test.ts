@@ -19,7 +19,9 @@ function open(context: TestContext) {
       connection,
       folder: join(userData, 'questions'),
       fetchPicture: (place) =>
-        new Promise((resolve) => pictures.set(place, (url) => resolve(url ? { url, bytes: new Uint8Array() } : undefined))),
+        new Promise((resolve) =>
+          pictures.set(place, (url) => resolve(url ? { url, given: new Uint8Array(), bytes: new Uint8Array() } : undefined)),
+        ),
       changed: () => told.changes++,
       pictureLoaded: () => told.pictures++,
     })

@@ -30,7 +30,7 @@ export function createTeacherPaperWindow(
     const before = paper.read()
     if (!address || !before || text(before.paperId) !== paperId) return undefined
     const fetched = await fetchPicture(address)
-    const isGenuine = fetched && createHash('sha256').update(fetched.bytes).digest('hex') === digest
+    const isGenuine = fetched && createHash('sha256').update(fetched.given).digest('hex') === digest
     return isGenuine && paper.read()?.sessionId === before.sessionId ? fetched : undefined
   }
 
