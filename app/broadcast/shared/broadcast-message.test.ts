@@ -110,6 +110,7 @@ test('photos and recordings that no page can show come as files, with a name', (
     [{ messageType: 'image', mediaUrl: '/a/IMG_1.HEIC' }, 'file', 'IMG_1.HEIC'],
     [{ messageType: 'image', mediaUrl: '/a/1', metadata: { fileType: 'image/tiff', fileName: '成绩单' } }, 'file', '成绩单'],
     [{ messageType: 'audio', mediaUrl: '/a/%E8%AF%AD%E9%9F%B3.amr?id=1' }, 'file', '语音.amr'],
+    [{ messageType: 'audio', mediaUrl: '/a/1.amr', fileName: '语音消息' }, 'file', '语音消息.amr'],
     [{ messageType: 'image', mediaUrl: '/a/1.jpg' }, 'image', ''],
     [{ messageType: 'audio', mediaUrl: '/a/1.mp3' }, 'audio', ''],
   ] as const

@@ -2,7 +2,7 @@ import { isStudentPointsRewardPayload } from '../../connection/shared/points-rew
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { PrintOptions } from '../../media/shared/channels'
-import { isPictureName, nameInAddress } from '../../media/shared/file-name'
+import { isPictureName, nameOfReceived } from '../../media/shared/file-name'
 import { resolveBroadcastSender } from './broadcast-sender'
 
 /** An id as the server gave it: it goes back in the same form and is compared as text. Empty when there is none. */
@@ -105,8 +105,8 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
   const mediaUrl = text(either('mediaUrl', 'media_url'))
   const fileName = text(first(top, 'fileName', 'file_name') ?? first(metadata, 'fileName', 'originalName'))
   const fileType = text(metadata.fileType)
-  const nameThere = nameInAddress(mediaUrl || content)
-  const isForeign = ['image', 'audio'].includes(kind) && isForOtherPrograms(fileType, fileName || nameThere)
+  const wholeName = nameOfReceived({ fileName, url: mediaUrl || content })
+  const isForeign = ['image', 'audio'].includes(kind) && isForOtherPrograms(fileType, wholeName)
 
   return {
     ...Object.fromEntries(Object.entries(metadata).filter(([name]) => !OTHER_NAMES.includes(name))),
@@ -124,7 +124,7 @@ export function normalizeGatewayMessage(frame: unknown, { classId, now }: { clas
     message: words(top.content) || words(metadata.message) || words(metadata.content) || content,
     mediaUrl,
     textDescription: words(metadata.textDescription),
-    fileName: fileName || (isForeign ? nameThere : ''),
+    fileName: isForeign ? wholeName : fileName,
     fileType,
     fileSize: amount(metadata.fileSize),
     contentError: text(metadata.contentError),

@@ -38,6 +38,10 @@ test('a file that came has a name and an extension, wherever these are said', ()
     [['春游', '/download/5', 'attachment; filename=trip.xlsx'], '春游.xlsx'],
     [['春游', '/download/5', undefined, 'video/mp4; codecs="avc1"'], '春游.mp4'],
     [['春游', '/download/5', 'inline', 'application/octet-stream'], '春游'],
+    [['春游', '/download.ashx?id=5', undefined, 'application/pdf'], '春游.pdf'],
+    // Headers come as bytes: here in UTF-8, and in the code of older servers.
+    [['', '/download?id=5', 'attachment; filename="\xe6\x98\xa5\xe6\xb8\xb8.doc"'], '春游.doc'],
+    [['', at, 'attachment; filename="\xb4\xba\xd3\xce.doc"'], '通知.pdf'],
   ]
   for (const [[fileName, url, disposition, type], name] of cases) {
     assert.equal(nameOfReceived({ fileName, url }, { 'content-disposition': disposition, 'content-type': type }), name)

@@ -69,14 +69,21 @@ export function nameOfReceived(
   return name && !own ? name + (others.find(Boolean) ?? EXTENSIONS[type.replace(/;.*$/, '').trim().toLowerCase()] ?? '') : name
 }
 
-/** The extension by which Windows may know a program: the `.2` of `作业3.2` is none. */
-const extensionOf = (name: string) => /\.(?=\d*[a-z])[a-z\d]{1,8}$/i.exec(name)?.[0] ?? ''
+/**
+ * The extension by which Windows may know a program: the `.2` of `作业3.2` is none, nor is that of a page which hands out files of
+ * all kinds.
+ */
+const extensionOf = (name: string) => /\.(?=\d*[a-z])(?!(?:php|jsp|do|action|as[hp]x?)$)[a-z\d]{1,8}$/i.exec(name)?.[0] ?? ''
 
-/** The name that a server gives a file; `filename*` has it with all its characters. */
+/** The name that a server gives a file, if it can be read; `filename*` has it with all its characters. */
 function nameInHeader(disposition: string): string {
   const [, whole] = /;\s*filename\*\s*=\s*"?utf-8'[^']*'([^";]+)/i.exec(disposition) ?? []
   const [, quoted, plain] = /;\s*filename\s*=\s*(?:"([^"]*)"|([^;]*))/i.exec(disposition) ?? []
-  return decoded(whole ?? quoted ?? plain?.trim() ?? '')
+  const name = whole ?? quoted ?? plain?.trim() ?? ''
+  // Many servers write it in UTF-8, of which each byte comes as a letter here. From another writing, only a jumble would come.
+  const bytes = name.replace(/[\x80-\xff]/g, (byte) => `%${byte.charCodeAt(0).toString(16)}`)
+  const read = decoded(bytes)
+  return bytes !== name && read === bytes ? '' : read
 }
 
 /** A name that may have been percent-encoded on its way. */
