@@ -194,8 +194,8 @@ test('pictures come as files, by Ctrl+V and from the camera, and go to a model t
   await page.getByRole('button', { name: '确认抓取该区域' }).click()
   await attached.nth(2).waitFor()
 
-  // A phone's photo has more points than a model looks at, and goes to it with each later question too.
-  const photo = photoOf(2600, 300)
+  // A phone's pictures have more points than a model looks at, and go to it with each later question too. A whole chat stays legible.
+  const photo = photoOf(500, 8000)
   await page.locator('input[accept="image/*"]').setInputFiles({ name: '照片.png', mimeType: 'image/png', buffer: photo })
   await attached.nth(3).waitFor()
 
@@ -208,7 +208,7 @@ test('pictures come as files, by Ctrl+V and from the camera, and go to a model t
   assert.equal(fields(asked).model, 'glm-4v-school')
   assert.deepEqual(
     [said, first, second, fourth, words],
-    ['我附带了 4 张图片，请结合全部图片一起分析。', ['png', 30, 20], ['png', 30, 20], ['jpeg', 2200, 254], '这些题怎么做？'],
+    ['我附带了 4 张图片，请结合全部图片一起分析。', ['png', 30, 20], ['png', 30, 20], ['jpeg', 476, 7621], '这些题怎么做？'],
   )
   const [format, width = 0, height = 0] = third as [string, number, number]
   assert.equal(format, 'jpeg')

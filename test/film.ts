@@ -56,6 +56,8 @@ export const classAtDesks: Scene = (x, y, second) => {
   return down >= 160 ? [140, 100, 145] : [180, 124, 130]
 }
 
-/** A picture as large in bytes as a phone's photo of the same size, which cannot be packed smaller. */
-export const photoOf = (width: number, height: number): Buffer =>
-  png(width, height, () => (0x1000000 + Math.floor(Math.random() * 0x1000000)).toString(16).slice(1))
+/** A picture with as many bytes as a phone's photo: most of it cannot be packed smaller. */
+export function photoOf(width: number, height: number): Buffer {
+  const random = () => (0x1000000 + Math.floor(Math.random() * 0x1000000)).toString(16).slice(1)
+  return png(width, height, (x, y) => (y * width + x < 800_000 ? random() : 'ffffff'))
+}

@@ -12,10 +12,11 @@ export function surface({ width, height }: PictureSize, options?: CanvasRenderin
 /** Draws a picture of any kind anew in the kind and size that is wanted. Rejects when the file is no picture. */
 export async function redraw(
   file: Blob,
-  { type, quality, maxWidth = Infinity, maxHeight = Infinity }: PictureWish,
+  { type, quality, maxWidth = Infinity, maxHeight = Infinity, maxPixels = Infinity }: PictureWish,
 ): Promise<{ picture: Blob } & PictureSize> {
   const bitmap = await createImageBitmap(file)
-  const scale = Math.min(1, maxWidth / bitmap.width, maxHeight / bitmap.height)
+  const fewer = Math.sqrt(maxPixels / (bitmap.width * bitmap.height))
+  const scale = Math.min(1, maxWidth / bitmap.width, maxHeight / bitmap.height, fewer)
   const width = Math.max(1, Math.round(bitmap.width * scale))
   const height = Math.max(1, Math.round(bitmap.height * scale))
   const { canvas, context } = surface({ width, height })

@@ -11,10 +11,12 @@ export type PictureWish = {
   quality?: number
   maxWidth?: number
   maxHeight?: number
+  /** For pictures of any shape: one side alone would leave a strip too narrow to be read. */
+  maxPixels?: number
 }
 
 /** A photographed page, as small as its words stay legible for a class and for a model. */
-export const LEGIBLE: PictureWish = { type: 'image/jpeg', quality: 0.85, maxWidth: 2200, maxHeight: 2200 }
+export const LEGIBLE: PictureWish = { type: 'image/jpeg', quality: 0.85, maxPixels: 2200 * 1650 }
 
 /** How many bytes a picture from a school may have. */
 export const MAX_BYTES = 12 * 2 ** 20
