@@ -3,33 +3,48 @@ import { ref } from 'lit-html/directives/ref.js'
 import { heldBackHint, shareSound } from '../../../media/kit/film-sound'
 import { tell } from '../../../page-kit/channels'
 
+const LOOK_EVERY_MS = 1000
+/** A film that has not moved for so long has lost its line. A slow one stops again and again. */
+const STUCK_MS = 60_000
+
 /**
  * Plays a film as large as there is room, and keeps its message on the screen meanwhile. Old PCs cannot decode what new phones film:
  * `unseen` then says so for as long as the message stands, while the sound may go on.
  */
 export function showFilm(place: HTMLElement, address: string, unseen: TemplateResult): void {
+  let isHeldBack = () => false
+  const share = (film?: Element) => {
+    isHeldBack = shareSound(film)
+  }
   const look = ({ target }: Event) => {
     const { error, videoWidth } = target as HTMLVideoElement
     draw(error ? 'broken' : videoWidth ? '' : 'unseen')
-  }
-  const follow = ({ target }: Event) => {
-    const { paused, ended, error } = target as HTMLVideoElement
-    const plays = !paused && !ended && !error
-    document.body.classList.toggle('film-plays', plays)
-    tell('film-plays', plays)
-  }
-  const fail = (event: Event) => {
-    look(event)
-    follow(event)
   }
 
   // The browser's own menu would lead past the lock, to the files of the PC.
   const draw = (state: '' | 'unseen' | 'broken') =>
     render(
       html`<video class=${state} controls controlslist="nodownload noplaybackrate noremoteplayback" disablepictureinpicture autoplay
-          src=${address} ${ref(shareSound)} @loadedmetadata=${look} @error=${fail} @playing=${follow} @pause=${follow} @ended=${follow}></video>
+          src=${address} ${ref(share)} @loadedmetadata=${look} @error=${look}></video>
         ${heldBackHint}${state ? unseen : nothing}`,
       place,
     )
   draw('')
+  keepMessage(place.querySelector('video') as HTMLVideoElement, () => isHeldBack())
+}
+
+/** Tells the main process while a film goes on. One that waits for a message to be read aloud does too: the class has yet to see it. */
+function keepMessage(film: HTMLVideoElement, isHeldBack: () => boolean): void {
+  let seenAt = 0
+  let movedAt = performance.now()
+  // Not by events: nothing tells that a film is stuck for good, or no longer waits.
+  setInterval(() => {
+    const now = performance.now()
+    if (isHeldBack() || film.currentTime !== seenAt) movedAt = now
+    seenAt = film.currentTime
+    const plays = !film.ended && !film.error && (isHeldBack() || !film.paused) && now - movedAt < STUCK_MS
+    if (document.body.classList.contains('film-plays') === plays) return
+    document.body.classList.toggle('film-plays', plays)
+    tell('film-plays', plays)
+  }, LOOK_EVERY_MS)
 }
