@@ -59,15 +59,20 @@ stage.onpointermove = ({ pointerId, movementX, movementY }) => {
 
 function show(next: View) {
   // Turned, a strip is looked at as any other picture.
-  if (next.rotation) stage.classList.remove('strip')
+  if (next.rotation) {
+    stage.scrollTo(0, 0)
+    stage.classList.remove('strip')
+  } else if (view.rotation) readFromTop(picture)
+  picture.classList.toggle('sideways', next.rotation % 180 !== 0)
   element('zoom').textContent = `${next.zoom}%`
   if (stage.matches('.strip')) {
+    const { scrollLeft, scrollTop } = stage
+    const growth = next.zoom / view.zoom
     picture.style.cssText = `--zoom: ${next.zoom}`
-    stage.scrollBy(0, view.y - next.y)
+    stage.scrollTo(scrollLeft * growth + view.x - next.x, scrollTop * growth + view.y - next.y)
     view = { ...next, x: 0, y: 0 }
     return
   }
-  picture.classList.toggle('sideways', next.rotation % 180 !== 0)
   // The picture lies in the middle of its element, as large as that lets it be.
   const { offsetWidth, offsetHeight, naturalWidth, naturalHeight } = picture
   const scale = Math.min(offsetWidth / naturalWidth, offsetHeight / naturalHeight)
