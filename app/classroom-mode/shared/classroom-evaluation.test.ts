@@ -149,6 +149,26 @@ const ROOMS: [what: string, mode: ClassroomMode, quiet: number | undefined, part
     [95, 100],
   ],
   [
+    'all read after a shower',
+    'reading',
+    undefined,
+    [
+      [20, 'rain', -56],
+      [340, 'class', -40],
+    ],
+    [90, 100],
+  ],
+  [
+    'all begin softly',
+    'reading',
+    undefined,
+    [
+      [20, 'class', -55],
+      [340, 'class', -40],
+    ],
+    [90, 100],
+  ],
+  [
     'all read, then softer',
     'reading',
     undefined,
@@ -202,6 +222,16 @@ const ROOMS: [what: string, mode: ClassroomMode, quiet: number | undefined, part
     [95, 100],
   ],
   ['all talk', 'study', -57, [[360, 'class', -25]], [0, 40]],
+  [
+    'all talk under a fan',
+    'study',
+    undefined,
+    [
+      [20, 'fan', -52],
+      [340, 'class', -36],
+    ],
+    [0, 40],
+  ],
   ['some chat near a soft microphone', 'study', -81, [[360, 'few', -60]], [0, 40]],
 ]
 
@@ -220,7 +250,7 @@ test('forty voices are told from a fan by the room and by what was heard before'
 test('only the floor of a quiet room is kept of a microphone', () => {
   const heard = (quiet: number | undefined, sound: keyof typeof SWELLS, dbfs: number, mode: ClassroomMode = 'reading') => {
     const { evaluation, hear } = listen(mode, 'choral', quiet)
-    hear(20, (index) => dbfs + Number(SWELLS[sound][index % 24]))
+    hear(30, (index) => dbfs + Number(SWELLS[sound][index % 24]))
     return Math.round(evaluation.quiet ?? 0)
   }
   assert.equal(heard(undefined, 'class', -25), 0)
@@ -235,8 +265,17 @@ test('only the floor of a quiet room is kept of a microphone', () => {
     ['class', -23],
     ['fan', -60],
   ] as const)
-    hear(20, (index) => dbfs + Number(SWELLS[sound][index % 24]))
+    hear(30, (index) => dbfs + Number(SWELLS[sound][index % 24]))
   assert.equal(evaluation.quiet, -60)
+  // Forty voices that hardly vary for once are no quiet room.
+  const voices = listen('reading', 'choral', -80)
+  voices.hear(10, () => -48)
+  assert.equal(voices.evaluation.quiet, -80)
+  // A session that goes on after a restart learns only then which microphone hears it.
+  const later = listen().evaluation
+  later.restore({ ...evaluation.snapshot(), profile: { baseline: -52, reference: -28 }, learntFrom: 'class' })
+  later.know({ baseline: -60, reference: null })
+  assert.deepEqual([later.quiet, later.profile?.reference], [-60, -28])
 })
 
 const LOOKS = 2400

@@ -89,11 +89,12 @@ export function createListening({ microphone, preferences, save, changed, warn }
   /** Asks for another session when another microphone listens than before. */
   function followMicrophone(): void {
     const { key } = microphone.state()
-    if (!heard || !key || heard.session.deviceKey === key) return
+    if (!heard || !key) return
     const { session, evaluation } = heard
-    if (session.deviceKey) return void turn(session.mode)
+    if (session.deviceKey && session.deviceKey !== key) return void turn(session.mode)
     session.deviceKey = key
-    if (!evaluation.profile) evaluation.know(preferences().profiles[key] ?? null)
+    // A session that goes on after a restart has begun before its microphone is open again.
+    evaluation.know(preferences().profiles[key] ?? null)
   }
 
   const isInTime = ({ window }: ClassroomSession, now: number) => !window.scheduled || (now >= window.startAt && now <= window.endAt)
