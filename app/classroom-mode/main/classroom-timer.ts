@@ -30,7 +30,7 @@ export function createClassroomTimer(
     floatingWindows,
   }: {
     connection: Pick<Connection, 'classId' | 'onLogin'>
-    screen: Pick<Screen, 'getDisplayMatching'>
+    screen: Pick<Screen, 'getDisplayMatching' | 'getPrimaryDisplay'>
     floatingWindows: Pick<Widgets['floatingWindows'], 'suppress'>
   },
 ): void {
@@ -120,8 +120,10 @@ export function createClassroomTimer(
   function stepBelowBanners(): void {
     const window = timerWindow.current()
     if (!window || mode !== 'compact' || window.isFullScreen()) return
-    const end = stage.bannersEnd()
     const { y, ...bounds } = window.getBounds()
+    // Banners come only to the primary display.
+    if (screen.getDisplayMatching({ y, ...bounds }).id !== screen.getPrimaryDisplay().id) return
+    const end = stage.bannersEnd()
     if (y !== stepped?.to) stepped = undefined
     if (y < end) {
       window.setBounds({ ...bounds, y: end + COMPACT.margin })
