@@ -35,7 +35,8 @@ function openClass(context: TestContext) {
   }
   context.after(end)
   const records: Fields[] = []
-  const school = { isAway: false, refuses: '', status: 200, records }
+  /** `hangs`: it takes records, but no answer comes. `isListed`: it can say what it has. */
+  const school = { isAway: false, refuses: '', status: 200, hangs: false, isListed: true, records }
   /** The PC's clock may be ahead, which it knows once the school has told its time. */
   const time = { ahead: 0, isKnown: true }
   const register = (status: string, student_id: string, more: object = {}) => {
@@ -50,9 +51,10 @@ function openClass(context: TestContext) {
       const { student_id, status, ...more } = fields(body)
       const { status: answered, refuses } = school
       const message = answered === 500 ? '服务器开小差了' : '班主任已登记'
-      if (refuses === student_id || refuses === 'everybody') return { status: answered, body: { success: false, message } }
+      if (refuses === 'everybody' || refuses.split(' ').includes(text(student_id)))
+        return { status: answered, body: { success: false, message } }
       register(text(status), text(student_id), more)
-      return {}
+      return school.hangs ? new Error('time limit') : {}
     },
   })
   const ended: Submitted[] = []
@@ -75,10 +77,11 @@ function openClass(context: TestContext) {
         registered() {},
         sheets: { onTheirWay: () => [], send: async () => {} },
         async recordsIn(_classId, part, now = pc.clock.now()) {
-          const own = school.isAway ? [] : records.filter(({ attendance_date }) => attendance_date === part.date)
+          const isComplete = !school.isAway && school.isListed
+          const own = isComplete ? records.filter(({ attendance_date }) => attendance_date === part.date) : []
           const known = recordsNow(own, { overview: {}, periods: [], time: part, now })
           time.isKnown ||= !school.isAway
-          return { records: known, isComplete: !school.isAway, isAway: school.isAway }
+          return { records: known, isComplete, isAway: school.isAway }
         },
       },
       ended: (submitted) => ended.push(submitted),
@@ -157,8 +160,37 @@ test('a school that is out of order gets the roll later, and a pupil whom it can
   await pass(2 * MINUTE)
   await rolls.handOver(roll({ 3: 'absent' }))
   assert.deepEqual([atSchool(), ended.length], [['1 present manual', '3 absent manual'], 1])
-  await pass(12 * 60 * MINUTE)
+  await pass(60 * 60 * MINUTE)
+  assert.equal(ended.length, 1)
+  await pass(13 * 60 * MINUTE)
   assert.equal(ended[1]?.success === false && ended[1].message, '已提交 1 条，1 人未登记：学生2（服务器开小差了）')
+})
+
+test('nobody is registered twice by a school that takes records and does not answer, also while it cannot say what it has', async (context) => {
+  const { start, school, records, atSchool, pass, ended } = openClass(context)
+  const rolls = start()
+  const everybody = Object.fromEntries(Array.from({ length: 14 }, (_, index) => [index + 1, 'present' as const]))
+  Object.assign(school, { hangs: true, isListed: false })
+  await rolls.handOver(roll(everybody))
+  await pass(30 * MINUTE)
+  assert.deepEqual([new Set(atSchool()).size, records.length, ended.length], [14, 14, 0])
+  Object.assign(school, { hangs: false, isListed: true })
+  await pass(2 * MINUTE)
+  assert.deepEqual([records.length, ended[0]?.success && ended[0].saved], [14, 14])
+
+  // What comes of a picture is no roll of the class, so that no record tells of it: people have to look.
+  school.hangs = true
+  await rolls.handOver({ ...roll({ 21: 'late', 22: 'late' }), sessionType: 'smart_attendance_import_test' })
+  assert.deepEqual([ended[1]?.left, records.length], [['21', '22'], 16])
+})
+
+test('pupils whom the school cannot take keep nobody else back, however many they are', async (context) => {
+  const { start, school, records, pass } = openClass(context)
+  const everybody = Object.fromEntries(Array.from({ length: 20 }, (_, index) => [index + 1, 'present' as const]))
+  Object.assign(school, { status: 500, refuses: '1 2 3 4 5 6 7' })
+  await start().handOver(roll(everybody))
+  await pass(5 * MINUTE)
+  assert.equal(records.length, 13)
 })
 
 test("a roll that was taken by a wrong clock gets the school's time, also after a restart or once the clock is set right", async (context) => {

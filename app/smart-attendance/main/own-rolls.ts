@@ -19,19 +19,21 @@ interface Roll extends Pick<SmartAttendanceResultSubmission, 'classId' | 'sessio
   id: string
   takenAt: number
   marks: NonNullable<SmartAttendanceResultSubmission['marks']>
-  /** Whom the school does not have yet. */
-  results: readonly SmartAttendanceResult[]
+  /** Whom the school does not have yet. `isUnconfirmed`: it may have them all the same, which only its list can tell. */
+  results: readonly (SmartAttendanceResult & { isUnconfirmed?: boolean })[]
   saved: number
   /** How many were not sent, because their status is not known. */
   skipped: number
-  /** How often the school could be reached, but was too busy or out of order to take it. */
+  /** How often the school could be reached, but was too busy or out of order to take it, or to say so. */
   refusals?: number
   /** What this PC's clock showed at the handing over, while the school had not told its time yet: `takenAt` may be wrong then. */
   ownTime?: number
 }
 
-/** A roll is sent once a minute. Whom the school has not taken in a whole school day, it never takes. */
-const MOST_REFUSALS = 600
+type SchoolFailed = Extract<SchoolAnswer, { success: false }>
+
+/** A roll is sent once a minute. A school may be out of order over a weekend; whom it has not taken by then, it never takes. */
+const MOST_REFUSALS = 3 * 24 * 60
 
 export interface OwnRollsNeeds {
   clock: Pick<Clock, 'now' | 'steadyNow'>
@@ -84,12 +86,13 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
   async function compare(roll: Roll): Promise<boolean> {
     correctTime(roll)
     const time = dayPart(roll.takenAt)
-    const { records, isAway } = await attendance.recordsIn(roll.classId, time, roll.takenAt)
+    const { records, isComplete, isAway } = await attendance.recordsIn(roll.classId, time, roll.takenAt)
     if (isAway) return false
     // The school's first answer tells its time: these may be the records of another day.
     if (correctTime(roll)) return compare(roll)
     const rolls = pending().filter(({ takenAt }) => isSamePart(dayPart(takenAt), time))
     const later = rolls.slice(rolls.findIndex(({ id }) => id === roll.id) + 1).flatMap(({ results }) => results)
+    if (isComplete) roll.results = roll.results.map((result) => ({ ...result, isUnconfirmed: false }))
     roll.results = roll.results.filter(({ studentId, status }) => {
       if (later.some((result) => result.studentId === studentId)) return false
       const [mark, record] = [roll.marks[studentId], records[studentId]]
@@ -133,11 +136,18 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
       what: '智能考勤',
       isKept: true,
       async register(pupil) {
-        const { status, remarks } = results.find(({ studentId }) => studentId === pupil.id) ?? {}
+        const own = results.filter(({ studentId }) => studentId === pupil.id)
+        const [{ status, remarks, isUnconfirmed = false } = {}] = own
         const record = { ...entry, student_id: pupil.studentId, student_name: pupil.name, status, remarks: text(remarks) || null }
-        const answer = await connection.register('/attendance/record', record, '提交智能考勤失败')
-        if (answer.success || !isForNow(answer) || refusals >= MOST_REFUSALS) return answer
+        const answer = isUnconfirmed ? UNCONFIRMED : await connection.register('/attendance/record', record, '提交智能考勤失败')
+        if (answer.success || !isForNow(answer)) return answer
+        // The records of a test are not among those with which a roll is compared.
+        const isUnclear = answer.cause === 'unconfirmed' && text(sessionType) !== ''
+        if (isUnclear || refusals >= MOST_REFUSALS) return { ...answer, cause: 'refused' }
         roll.refusals = refusals + 1
+        // Comes last the next time, and keeps nobody else back.
+        const last = own.map((result) => ({ ...result, isUnconfirmed: answer.cause === 'unconfirmed' }))
+        roll.results = [...roll.results.filter(({ studentId }) => studentId !== pupil.id), ...last]
         return { ...answer, cause: 'unreachable' }
       },
     })
@@ -188,10 +198,13 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
   }
 }
 
-const notSent = (cause: SchoolFailure): SchoolAnswer => ({ success: false, message: '', data: undefined, status: 0, cause })
+const notSent = (cause: SchoolFailure): SchoolFailed => ({ success: false, message: '', data: undefined, status: 0, cause })
 
-/** Whether a refusal says nothing of the pupil: the school has too much to do, wants a new login, or was not asked at all. */
-const isForNow = ({ cause, status, bySchool }: Extract<SchoolAnswer, { success: false }>) =>
-  cause === 'refused' && (isRefusalForNow(status) || status === 401 || !bySchool)
+/** Stands for the answer about somebody whom the school may have already. Asked once more, it would have them twice. */
+const UNCONFIRMED = { ...notSent('unconfirmed'), message: '没有收到学校的确认，请先核对记录' }
+
+/** Whether a failure says nothing of the pupil: the school has too much to do, wants a new login, or another one has answered for it. */
+const isForNow = ({ cause, status, bySchool }: SchoolFailed) =>
+  cause === 'unconfirmed' || (cause === 'refused' && (isRefusalForNow(status) || status === 401 || !bySchool))
 
 const successOf = ({ saved, skipped }: Roll) => `手动考勤已提交 ${saved} 条${skipped ? `，跳过 ${skipped} 条未确认记录` : ''}`
