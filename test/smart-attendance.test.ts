@@ -121,6 +121,14 @@ test('a roll reaches the school though its cable is pulled, its page left at onc
   await give(page, '苏睿', '迟到')
   await page.getByText('已写入 2 条').waitFor()
   assert.deepEqual([atSchool().includes('王一诺 absent manual'), atSchool().includes('苏睿 late manual')], [true, true])
+
+  // What follows a roll that the school cannot take says nothing of that one.
+  school.fail('attendance/record', { about: '王一诺' })
+  await give(page, '王一诺', '迟到')
+  await press(page, '提交考勤')
+  await give(page, '苏睿', '缺勤')
+  await school.waitFor(() => atSchool().includes('苏睿 absent manual'), 'the correction')
+  await page.getByText('尚未写入服务器').waitFor()
 })
 
 test('four known seats tell the camera where everybody sits, also after a restart', async () => {

@@ -69,7 +69,7 @@ async function submitOwn(
   if (!corrected.results.length || !(answer.success || answer.left)) return answer
   const next = await submitOwn(call, corrected, how)
   if (!answer.success) return answer
-  return next.success ? { ...next, saved: answer.saved + next.saved } : next
+  return next.success ? { ...answer, ...next, saved: answer.saved + next.saved } : next
 }
 
 /** What became of a roll, for people. */
