@@ -10,6 +10,11 @@ declare const stand: {
   photo(): string
 }
 
+/** A code that has lost a corner, so that it cannot be read. */
+interface Torn {
+  torn: string
+}
+
 /** Gives the pages that collect papers a document camera of the test's own, on which `lay` puts sheets. Call before they are opened. */
 export const playDocumentCamera = (room: Pick<Room, 'screen'>) => room.screen.context().addInitScript(playStand)
 
@@ -17,7 +22,7 @@ export const playDocumentCamera = (room: Pick<Room, 'screen'>) => room.screen.co
  * Lays the sheet with this number under the camera, or takes all away for 0. The sheet may have a code, as pupils' homework has, and
  * that of another one may look out beside it. Answers when that was, by the page's clock.
  */
-export const lay = (page: Frame, sheet: number, ...codes: string[]): Promise<number> =>
+export const lay = (page: Frame, sheet: number, ...codes: (string | Torn)[]): Promise<number> =>
   page.evaluate(([next, all]) => stand.lay(next, all), [sheet, codes.map(modulesOf)] as const)
 
 /** Somebody touches what lies there: it moves by so many pixels of 1,280. */
@@ -51,10 +56,12 @@ export const sheetsOn = (page: Frame, photos: readonly string[]): Promise<number
     photos,
   )
 
-function modulesOf(text: string): number[][] {
-  const code = new Encoder({ level: 'M' }).encode(new Byte(text, Charset.UTF_8))
+function modulesOf(text: string | Torn): number[][] {
+  const isTorn = typeof text !== 'string'
+  const code = new Encoder({ level: 'M' }).encode(new Byte(isTorn ? text.torn : text, Charset.UTF_8))
   const places = [...Array(code.size).keys()]
-  return places.map((line) => places.map((column) => (code.get(column, line) ? 1 : 0)))
+  const isThere = (line: number, column: number) => !isTorn || Math.max(line, column) > 7
+  return places.map((line) => places.map((column) => (isThere(line, column) && code.get(column, line) ? 1 : 0)))
 }
 
 /** Runs in every page. */

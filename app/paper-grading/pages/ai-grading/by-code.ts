@@ -53,8 +53,9 @@ interface Lying {
 interface Sheet extends Lying {
   /** There may be a publisher's beside the pupil's, or that of a second sheet. */
   codes: readonly string[]
-  /** When all of them were read last. */
+  /** When all of them were read last, and the stand as it was then. */
   readAt: number
+  readOn: Uint8Array
   owned?: Owned
   /** Why nobody knows whose it is. */
   refusal?: string
@@ -102,14 +103,17 @@ export function forgetPupils(): void {
 const isStill = ({ seenAt }: Lying, now: Uint8Array, before: Uint8Array, most = MOVED) =>
   performance.now() - seenAt < UNSEEN_MS && movement(now, before) < most
 
-/** Takes in which codes a picture shows. One that was not there before belongs to another sheet, or to a second one. */
-function takeCodes(read: readonly string[], { grey, seenAt }: Lying): void {
+/**
+ * Takes in which codes a picture shows. One that was not there before belongs to another sheet, or to a second one. `readOn` is the
+ * stand as it was in that picture.
+ */
+function takeCodes(read: readonly string[], { grey, seenAt }: Lying, readOn = grey): void {
   const codes = withoutStrangers(read)
   const readAt = performance.now()
-  if (sheet?.codes.length === codes.length) sheet.readAt = readAt
+  if (sheet?.codes.length === codes.length) Object.assign(sheet, { readAt, readOn })
   const isGone = sheet && codes.length && readAt - sheet.readAt >= GONE_MS
   if (!isGone && codes.every((code) => sheet?.codes.includes(code))) return
-  sheet = { codes, readAt, grey, seenAt, askedAt: 0 }
+  sheet = { codes, readAt, readOn, grey, seenAt, askedAt: 0 }
   // What a teacher has said was about another sheet.
   if (!codes.some((code) => lastCodes.includes(code))) beginWord()
   lastCodes = codes
@@ -139,9 +143,10 @@ function findUnread(grey: Uint8Array): Unread {
 /** The page goes on looking meanwhile. */
 async function tryHard(shown: HTMLVideoElement, own: Unread): Promise<void> {
   own.hardAfter = Number.POSITIVE_INFINITY
+  const { grey } = own
   const codes = (await withStill(shown, codeFinder.findHard)) ?? []
   own.hardAfter = (performance.now() - own.since) * 2
-  if (own === unread) takeCodes(codes, own)
+  if (own === unread) takeCodes(codes, own, grey)
 }
 
 /**
@@ -156,11 +161,13 @@ const photographSheet = (shown: HTMLVideoElement, own: Sheet, code: string): Pro
     return sheet === own && codes.includes(code) ? photo : undefined
   })
 
-/** The codes of the sheet that lies there, unless it has moved since they were searched for. */
+/**
+ * The codes of the sheet that lies there, unless anything has moved since they were read: another pupil's copy of the same worksheet
+ * may have taken its place while nobody looked.
+ */
 async function codesBefore(): Promise<readonly string[]> {
   const [own, shown] = [sheet, shownVideo()]
-  if (!own || !searched || !shown) return []
-  return isStill(own, await glimpse(shown, SMALL), searched.grey, SAME_PICTURE) ? own.codes : []
+  return own && shown && isStill(own, await glimpse(shown, SMALL), own.readOn, SAME_PICTURE) ? own.codes : []
 }
 
 async function ask(own: Sheet): Promise<void> {
