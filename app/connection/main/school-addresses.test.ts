@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import { createTestFolder } from '../../../test/test-folder'
 import type { AuthData } from '../shared/auth'
+import { knownClasses } from '../shared/settings'
 
 const AUTH = { classId: 7, token: 'phrase', loginTime: '2026-09-01T00:00:00.000Z' }
 
@@ -90,6 +92,11 @@ test('after a move, a class whose old login is gone gets its things by its pass 
   const byPhone = { ...ofClass(9, 'session of a teacher'), loginMethod: 'qr', classToken: 'phrase 9' } as const
   const before = new Map([7, 8, 9, 10].map((classId) => [classId, start(old, ofClass(classId)).storageKey(classId)]))
   assert.doesNotMatch(JSON.stringify(start(old).settings.getSync()), /phrase/)
+  // Whoever opens what is kept of a phrase and tries all that it may be must find too many.
+  const { settings, protectedText } = start(old)
+  const mark = protectedText.unprotect(Object.values(settings.get(knownClasses))[0]?.[7] ?? '')
+  const digests = Array.from({ length: 50_000 }, (_, digits) => createHash('sha256').update(`${digits}`).digest('hex'))
+  assert.ok(mark && digests.filter((digest) => digest.startsWith(mark)).length > 1, mark)
 
   // Refused at the new address: the class logs out. Another one, whose pass phrase is new, is there first.
   start(next).savedLogin.deleteAuthData()

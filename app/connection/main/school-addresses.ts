@@ -104,10 +104,15 @@ export function createSchoolAddresses({
   }
 }
 
+/** Enough to tell apart the classes that have one number at two schools. */
+const MARK_LENGTH = 3
+
 /**
- * Stands for the pass phrase of a login. A teacher's phone logs in with a session of its own, and may bring the class's phrase along.
+ * Stands for the pass phrase of a login, also after the class has logged out. A phrase has few digits, and whoever tries them all would
+ * find it by its whole digest, but hundreds of phrases share this mark. A teacher's phone logs in with a session of its own, and may
+ * bring the class's phrase along.
  */
 function markOf({ loginMethod, token, classToken }: AuthData): string {
   const phrase = text(loginMethod === 'qr' ? classToken : token)
-  return phrase && createHash('sha256').update(phrase).digest('hex')
+  return phrase && createHash('sha256').update(phrase).digest('hex').slice(0, MARK_LENGTH)
 }
