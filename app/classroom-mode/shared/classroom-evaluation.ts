@@ -263,7 +263,7 @@ export class ClassroomEvaluation {
     const spread = spreadOf(ascending(this.sounds.map(levelOf)))
     // A hum of the building or of the PC never changes, and earns nothing, however loud it is.
     const activityDetected = this.mode === 'study' || !this.profile || spread >= (automaticGain ? 1 : 1.5)
-    // Nor does a fan. Where the microphone levels what it hears, a class is hardly louder than one.
+    // Nor does a fan. A microphone that levels what it hears makes a class hardly louder than a fan, so there nothing is taken for one.
     const isNoise = this.mode !== 'study' && !automaticGain && dbfs <= this.noiseUpTo(spread)
     const active = activityDetected && !isNoise && dbfs <= upper && dbfs >= lower
     this.outsideMs = active ? 0 : this.outsideMs + credited
@@ -344,8 +344,8 @@ export class ClassroomEvaluation {
   }
 
   /**
-   * The loudest that a noise can be which varies by so much. Forty voices at once vary as little as a fan: which of them it is
-   * tells only the quiet room, or else what was heard before.
+   * How loud a fan, rain or a rumble can be at most, if it varies by so much; anything louder is the class. Forty voices at once vary
+   * as little as a fan, so only the quiet room can tell them apart, or else what was heard before.
    */
   private noiseUpTo(spread: number): number {
     if (this.quiet === undefined) return this.roomUpTo(FAN.louder) ?? RUMBLE.dbfs

@@ -63,8 +63,8 @@ export interface Connection {
   // What features join instead of being called.
   onLogin: CurrentLogin['on']
   /**
-   * Adds what a feature does when a copied PC, which gets new names then, has another class than that of its disk. Runs before
-   * `entered`.
+   * Adds what a feature does when the PC is a copy and gets new names: its class is not that of the disk, or somebody has said so.
+   * Runs before `entered`.
    */
   renewOnCopy: Machine['renewOnCopy']
   onGateway: Gateway['on']

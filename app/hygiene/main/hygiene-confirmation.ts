@@ -142,7 +142,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       },
     })
 
-  /** Sends a confirmation to the school. One that cannot keep who did not clean is told nothing: it would take it that everybody did. */
+  /** Sends a confirmation to the school. A school that cannot keep who was missing gets none: it would note that everybody cleaned. */
   async function send(commit: HygieneConfirmationCommit): Promise<SchoolAnswer> {
     const { classId, sessionType, absentStudentIds } = commit
     const request = { classId, credentials: CREDENTIALS, explicit: true }

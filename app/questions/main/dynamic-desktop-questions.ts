@@ -180,7 +180,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     if (!delivery) return false
     const { display } = kept
     const same = display?.deliveries.find(({ key }) => key === delivery.key)
-    // A teacher who sends a delivery again after its time is over wants it shown once more; what a connection begins with does not count.
+    // Once its time is over, a delivery that comes again is shown again, unless the school only repeats it for a new connection.
     if (same && (deadlineOf(same) > clock.now() || fields(push).initial === true)) {
       if (pictures.forgetFailed()) tell()
       return true

@@ -232,7 +232,7 @@ export function createDeviceRegistry({ folder, serverId, clock, onChange }: Regi
       const device = devices[id]
       const claimHash = text(said.claimHash)
       const isClaimable = /^[0-9a-f]{64}$/.test(claimHash)
-      // The device's token waits for a secret that the device no longer has, or that somebody else had made up.
+      // The token still waits for another secret: the device has lost that since, or it was made up by somebody who posed as the device.
       const isLockedOut = !!device?.deliveryToken && isClaimable && connection.transport !== 'usb' && isRival(device, { claimHash })
       if (device?.enabled && device.tokenHash && (!isLockedOut || isPresent(device.seenAt))) {
         // An announcement on the network may come from anybody: only the cable, or its token, says where a device is.
