@@ -95,6 +95,9 @@ test('a teacher starts, follows and ends sessions from afar, and hears why one w
   classroomMode.write('reading', '语文第一单元《春》')
   await session.getByRole('tab', { name: '早读' }).click()
   await session.getByText('语文第一单元《春》').waitFor()
+  // Nobody has to turn the pages of a long vocabulary all the time.
+  classroomMode.write('reading', 'university /ˌjuːnɪˈvɜːsəti/  '.repeat(60))
+  await session.getByText(/^1 \/ [2-4]$/).waitFor()
   classroomMode.plan('reading', { start: '07:10', enabled: true })
   await press(session, '最小化')
   const settings = await openSettings(room, '早午读与自习', '早读设置')

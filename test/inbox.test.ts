@@ -85,6 +85,9 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   school.broadcasts.send({ messageType: 'file', ...MEDIA.film, displayMode: 'popup' })
   school.broadcasts.send({ messageType: 'audio', ...MEDIA.voice, displayMode: 'popup' })
   const card = (text: string) => page.locator('.message', { hasText: text })
+  school.broadcasts.send({ content: '日期\t上午\n1月18日\t物理', displayMode: 'popup' })
+  const [above, below] = await Promise.all(['上午', '物理'].map((word) => page.getByText(word, { exact: true }).boundingBox()))
+  assert.ok(above && above.x === below?.x)
   // The client has fetched it by itself by then.
   await card(MEDIA.letter.fileName).getByRole('button', { name: '打开文件' }).click()
   await card(MEDIA.letter.fileName).getByRole('button', { name: '所在位置' }).click()

@@ -53,7 +53,8 @@ function wordsOf(message: BroadcastMessage) {
   const { type, fileType, fileName } = message
   if (type === 'audio') return '语音消息'
   if (type === 'image_group') return signed(`🖼️ ${pictureCount(message)} 张图片`)
-  if (type !== 'file') return wholeNames(plainTextOf(message))
+  // The lines of a text run on in the strip: a space that a browser keeps parts them, and the rows of a table.
+  if (type !== 'file') return wholeNames(plainTextOf(message).replace(/\s*\n\s*/g, '\u2003'))
   return signed(`${fileTypeIcon(fileType)} ${fileName || '未命名文件'}`)
 }
 

@@ -38,6 +38,8 @@ interface TextRoom {
   size: number
   columns: number
   lines: number
+  /** With how many pages at most the text is shown so; one, if nothing is said. */
+  most?: number
 }
 
 /** What the class reads today, in pages that fill their place, and how a teacher changes it. */
@@ -99,7 +101,7 @@ export function createReadingText({ changed, say, parts }: { changed: () => void
     </form>`
 
   return {
-    /** Takes the first of these that all of the text has room in, or else the last. */
+    /** Takes the first of these in which the text has no more pages than it may, or else the last. */
     fit(next: readonly TextRoom[]): void {
       rooms = next
     },
@@ -110,8 +112,12 @@ export function createReadingText({ changed, say, parts }: { changed: () => void
       const { heading, waiting, given, nothing: otherwise } = WORDS[mode]
       const content = todaysContent(contents, mode, Date.now())
       const words = content || otherwise
-      const ways = rooms.map(({ size, columns, lines }) => ({ size, pages: readingPages(words, columns, lines, nameWidth) }))
-      const { size, pages } = ways.find(({ pages }) => pages.length === 1) ?? ways[ways.length - 1] ?? { size: 40, pages: [words] }
+      const ways = rooms.map(({ size, columns, lines, most = 1 }) => ({
+        size,
+        most,
+        pages: readingPages(words, columns, lines, nameWidth),
+      }))
+      const { size, pages } = ways.find(({ pages, most }) => pages.length <= most) ?? ways[ways.length - 1] ?? { size: 40, pages: [words] }
       page = Math.min(page, pages.length - 1)
       const turn = (by: number) => () => {
         page += by

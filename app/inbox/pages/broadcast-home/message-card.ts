@@ -5,6 +5,7 @@ import { splitFileName } from '../../../media/shared/file-name'
 import { tell } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import { smallPicture } from '../../../page-kit/small-picture'
+import { wholeNames, writtenText } from '../../../page-kit/written-text'
 import { type InboxMessageRecord, schoolIdOf } from '../../shared/inbox-message'
 import { type FileKind, fileKind, formatUTCDate } from '../../shared/inbox-query'
 import { fileButtons } from './files'
@@ -29,14 +30,22 @@ export const drawMessage = (message: InboxMessageRecord, { isNew, isSelected, is
     <div>
       <header><b class="one-line">${message.sender}</b><time>${formatUTCDate(message.created_at)}</time></header>
       ${message.title && message.title !== message.content ? html`<h2 class="text">${message.title}</h2>` : nothing}
-      ${message.content ? html`<p class="text ${isOpen ? '' : 'short'}">${message.content}</p>` : nothing}
-      ${isLong(message) && !isOpen ? html`<button class="button quiet whole" @click=${open}>${icon('down')}展开全文</button>` : nothing}
+      ${drawWords(message, isOpen, open)}
       ${drawAnswer(message)}
       ${message.type === 'audio' ? soundButton(message) : nothing}
       ${message.type === 'file' ? drawFile(message) : nothing}
     </div>
     <button class="button quiet icon-only" title="仅从本机删除此条记录" aria-label="删除" @click=${remove}>${icon('trash')}</button>
   </li>`
+
+function drawWords(message: InboxMessageRecord, isOpen: boolean, open: () => void) {
+  const { content } = message
+  if (!content) return nothing
+  if (isOpen || !isLong(message)) return html`<p class="text">${writtenText(content)}</p>`
+  return html`
+    <p class="text short">${wholeNames(content)}</p>
+    <button class="button quiet whole" @click=${open}>${icon('down')}展开全文</button>`
+}
 
 const drawAnswer = ({ id, answer }: InboxMessageRecord) =>
   answer === 'wanted'

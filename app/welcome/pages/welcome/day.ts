@@ -13,6 +13,7 @@ import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { nameWidth } from '../../../page-kit/name-width'
 import { twoLines } from '../../../page-kit/two-lines'
+import { wholeNames } from '../../../page-kit/written-text'
 import { type FeedItem, recentBroadcasts } from '../../shared/broadcast-feed'
 import { ageNote, areMany, dailyQuote, inTurn, namesOfDay, namesThatFit } from '../../shared/home-lines'
 import { type DayLesson, lessonDay } from '../../shared/lessons'
@@ -151,7 +152,7 @@ const showBroadcasts = createTurns<FeedItem>({ ms: 8000, places: 1 }, (items, tu
   const [item] = inTurn(items ?? [], turn, { count: 1 })
   render(
     item
-      ? keyed(turn, html`<span class="turn"><b>${item.sender}</b><time>${item.time}</time>${item.summary}</span>`)
+      ? keyed(turn, html`<span class="turn"><b>${item.sender}</b><time>${item.time}</time>${wholeNames(item.summary)}</span>`)
       : html`<span class="nothing">${items ? '最近暂无广播消息' : '广播消息加载中...'}</span>`,
     element('broadcastFeed'),
   )
