@@ -165,6 +165,9 @@ test("a whole paper shows only its own pictures, and the class's answer until th
   await solve('refuses', '今天的解题次数用完了')
   await solve('words', 'AI标记为待确认')
   await solve('fence', '解题完成，请老师核对。')
+  // Prices are no formulas here either.
+  await ai.getByLabel('参考答案').fill('票价 $30 和 $45')
+  await ai.getByText('票价 $30 和 $45').waitFor({ state: 'attached' })
   await ai.getByLabel('参考答案').fill('选 B')
   // The window for AI lies behind the paper by then.
   await press(page, 'AI解题')
