@@ -73,6 +73,9 @@ test('a message that stands where the keys come leaves them free, and so does th
   await enter(quiz, 'B', '1')
   await popup.locator(READY).getByRole('button', { name: '确定' }).click()
   await popup.locator('.sized').getByText('请组长').waitFor()
+  // What is wrong with a code is read, too.
+  await quiz.getByText('抢答提交').click()
+  await quiz.getByText('请输入完整的3位操作码').click()
   await enter(quiz, 'B', '01')
   await quiz.getByText('抢答提交').click()
   await quiz.getByText('抢答成功！').waitFor()

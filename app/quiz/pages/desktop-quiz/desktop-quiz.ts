@@ -106,6 +106,7 @@ const heading = () => html`
 function side() {
   const { quiz, index, deadline, message } = state
   const count = quiz?.questions.length || 1
+  const isOffered = quiz?.state === 'received' && !quiz.displayOnly
   return html`
     <section class="progress-part">
       <h2>答题进度</h2>
@@ -114,8 +115,8 @@ function side() {
       <div class="progress"><i style="width: ${((index + 1) * 100) / count}%"></i></div>
       ${deadline ? timeSetting() : nothing}
     </section>
-    <p class="notice warn" role="alert" ?hidden=${!message}>${message}</p>
-    ${quiz?.state === 'received' && !quiz.displayOnly ? offer() : canAnswer() ? entry() : nothing}`
+    ${canAnswer() && !isOffered ? entry() : html`<p class="notice warn" role="alert" ?hidden=${!message}>${message}</p>`}
+    ${isOffered ? offer() : nothing}`
 }
 
 const timeSetting = () => html`
@@ -146,14 +147,14 @@ const key = (label: string, code: () => string) =>
   html`<button type="button" class="key" @click=${() => play.enterCode(code())}>${label}</button>`
 
 function entry() {
-  const { quiz, code, isBusy } = state
+  const { quiz, code, isBusy, message } = state
   const words = quiz?.isRace ? html`${icon('sparkle')}抢答提交` : html`${icon('check')}确认提交`
   return html`
     <form class="entry" @submit=${(event: Event) => {
       event.preventDefault()
       void play.send()
     }}>
-      <h2>${icon('lock')}输入操作码提交</h2>
+      ${message ? html`<p role="alert">${message}</p>` : html`<h2>${icon('lock')}输入操作码提交</h2>`}
       <label class="code">
         <input inputmode="none" autocomplete="off" aria-label="请输入你的3位操作码" .value=${live(code)}
           @input=${({ target }: Event) => play.enterCode((target as HTMLInputElement).value)}>
@@ -190,9 +191,12 @@ function drawTime(): void {
 
 let toldKeys = ''
 
-/** Says how far the keys for the codes reach in from the window's lower right corner, so that no message lies on them. */
+/**
+ * Says how far the keys for the codes reach in from the window's lower right corner, so that no message lies on them, nor on the line
+ * that says what is wrong with a code.
+ */
 function tellKeys(): void {
-  const box = document.querySelector('.code')?.getBoundingClientRect()
+  const box = document.querySelector('.entry [role="alert"], .code')?.getBoundingClientRect()
   const keys = box?.width ? { width: innerWidth - box.left, height: innerHeight - box.top } : { width: 0, height: 0 }
   if (JSON.stringify(keys) === toldKeys) return
   toldKeys = JSON.stringify(keys)
