@@ -7,10 +7,13 @@ import { nameWidth } from './name-width'
 const DOTTED = `(?:\\p{Script=Han}+[${MIDDLE_DOTS}])+\\p{Script=Han}+`
 const WORD = `[\\p{Script=Han}${MIDDLE_DOTS}]`
 /**
- * Two to four characters that stand by themselves, between blanks or commas, are mostly a pupil's name. What no line may end or
- * begin with belongs to it: a browser would part it from the name.
+ * Two to four characters that stand by themselves, between blanks or commas, are mostly a pupil's name. Registers widen a short one
+ * with a blank, 张　三. What no line may end or begin with belongs to it: a browser would part it from the name.
  */
-const NAMES = new RegExp(`([（《“]*(?<!${WORD})(?:${DOTTED}|\\p{Script=Han}{2,4})(?!${WORD})[，。、；：！？）》”]*)`, 'u')
+const NAMES = new RegExp(
+  `([（《“]*(?<!${WORD})(?:${DOTTED}|\\p{Script=Han}\u3000\\p{Script=Han}|\\p{Script=Han}{2,4})(?!${WORD})[，。、；：！？）》”]*)`,
+  'u',
+)
 
 /** A text in which no name is parted at the end of a line: whoever is called finds the own one at a glance. */
 export const wholeNames = (text: string): (string | TemplateResult)[] =>
