@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { WebSocket } from 'ws'
+import { chinaDate } from '../app/desktop/shared/china-time'
 import { type School, startSchool } from './school'
 
 async function openSchool(context: TestContext) {
@@ -175,6 +176,23 @@ test('each feature answers its class alone, and the class hears of every change'
   assert.equal((await read('schedules/course-schedules')).at(-1).day_of_week, 6)
   school.timetable.endLesson()
   assert.throws(() => school.timetable.endLesson(), /没有上课/)
+})
+
+test('what is registered of a pupil is no record of another one with the same name', async (context) => {
+  const school = await openSchool(context)
+  const classId = 1012
+  const pupils = school.seats.onDesk(classId)
+  const [, second] = pupils.filter(({ name }) => name === '王芳')
+  const sheet = {
+    ...{ id: 'sheet-1', attendanceDate: chinaDate(Date.now()), sessionType: 'morning', source: 'manual_exceptions' },
+    studentIds: pupils.map(({ id }) => String(id)),
+    exceptions: [{ studentId: String(second?.id), status: 'late' }],
+  }
+  assert.equal((await post(school, 'attendance-confirmation/commit', { classId, ...sheet }, '112188')).success, true)
+  assert.deepEqual(
+    school.attendance.today(classId).flatMap(({ status, student_id }) => (status === 'late' ? student_id : [])),
+    [second?.id],
+  )
 })
 
 test('a PC learns its place and the weather there, also when a service is down', async (context) => {

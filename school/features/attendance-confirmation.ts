@@ -45,7 +45,7 @@ export function attendanceConfirmation({ now, byClass, findClass, pupils, attend
     for (const exception of list(exceptions).map(fields)) {
       const pupil = pupils.of(classId).find((each) => String(each.id) === exception.studentId)
       if (!pupil) return refuse(400, '班里没有这位同学')
-      attendance.mark(pupil.name, exception.status as Attendance, detailsOf(session, fields(exception.leave)), classId)
+      attendance.mark(pupil, exception.status as Attendance, detailsOf(session, fields(exception.leave)), classId)
     }
     const confirmation = { id: text(id), date: text(attendanceDate), session, source: text(source), summary: summaryOf(classId) }
     confirmationsOf(classId).unshift(confirmation)

@@ -99,9 +99,13 @@ export function attendance({ now, next, findClass, byClass, pupils, routes, snap
     today: (classId: number) => onDay(today(), classId),
     /** What the class list says of a pupil: the latest record of today. */
     stateOf: (pupilId: number, classId: number) => onDay(today(), classId).find(({ student_id }) => student_id === pupilId)?.status,
-    /** Marks a pupil for the whole day, unless `details` say otherwise: `{ attendance_unit: 'period', period_count: 2 }`. */
-    mark(name: string, state: Attendance, details: object = WHOLE_DAY, classId?: ClassId) {
-      keep(row(pupils.find(name, classId), state, details, findClass(classId).id), classId, () => true)
+    /**
+     * Marks a pupil, who may be named unless the class has the name twice, for the whole day, unless `details` say otherwise:
+     * `{ attendance_unit: 'period', period_count: 2 }`.
+     */
+    mark(who: string | Pupil, state: Attendance, details: object = WHOLE_DAY, classId?: ClassId) {
+      const pupil = typeof who === 'string' ? pupils.find(who, classId) : who
+      keep(row(pupil, state, details, findClass(classId).id), classId, () => true)
     },
   }
 }

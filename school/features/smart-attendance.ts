@@ -63,7 +63,7 @@ export function smartAttendance({ now, next, findClass, broadcasts, attendance, 
     for (const { studentId, status } of results) {
       const pupil = pupils.of(classId).find(({ id }) => String(id) === studentId)
       const state = STATES.find((one) => one === status)
-      if (pupil && state) attendance.mark(pupil.name, state, undefined, classId)
+      if (pupil && state) attendance.mark(pupil, state, undefined, classId)
     }
   }
 
