@@ -155,7 +155,10 @@ async function tryHard(shown: HTMLVideoElement, own: Unread): Promise<void> {
  */
 const photographSheet = (shown: HTMLVideoElement, own: Sheet, code: string): Promise<OffscreenCanvas | undefined> =>
   withStill(shown, async (still) => {
-    const photo = photoOf(still)
+    // Drawing the camera's own picture would keep an old PC busy twice as long at a time.
+    const picture = await createImageBitmap(still.picture)
+    const photo = photoOf({ ...still, picture })
+    picture.close()
     const codes = await codeFinder.findAll(still)
     takeCodes(codes, own)
     return sheet === own && codes.includes(code) ? photo : undefined
