@@ -7,7 +7,7 @@ import { passTime, setClock } from '../browser-shell/control'
 import { fullUntidyClasses } from '../school/sample'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { openClassTool } from './main-window'
+import { openClassTool, openSettings } from './main-window'
 import type { Room } from './room'
 
 const DAY = 86_400_000
@@ -69,6 +69,12 @@ test('a class with evening lessons sees its whole day on a small screen, and whi
   const points = await openClassTool(room, '学生积分')
   await points.getByRole('tab', { name: '积分统计' }).click()
   for (const name of ['王芳 1号', '王芳 7号', '王芳（大）']) await points.getByRole('rowheader', { name, exact: true }).waitFor()
+
+  school.duty.change(chinaWeekday(Date.now()), '扫地', '王芳')
+  await (await openSettings(room, '考勤与卫生', '卫生计划')).getByRole('button', { name: '预览早间卫生弹窗' }).click()
+  await (await room.page('hygiene-confirmation')).getByText('王芳 1号').waitFor()
+  school.rewards.celebrate('王芳', 2)
+  await (await room.page('student-points-reward')).getByRole('heading', { name: '王芳 1号' }).waitFor()
 })
 
 const weekday = (at: number) => `${WEEKDAYS[chinaWeekday(at) - 1]} 今天`

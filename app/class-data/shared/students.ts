@@ -1,6 +1,6 @@
 import { chinaDate, recordDate } from '../../desktop/shared/china-time'
 import { first, firstText, list } from '../../desktop/shared/read'
-import { pupilId, pupilIdIn, pupilName } from './pupils'
+import { calledAmong, pupilId, pupilIdIn, pupilName, readPupils } from './pupils'
 
 /** Only pupils with both an id and a name. */
 export function namesById(students: unknown): Map<string, string> {
@@ -10,9 +10,10 @@ export function namesById(students: unknown): Map<string, string> {
 
 export function birthdays(students: unknown, at: number): { name: string }[] {
   const today = chinaDate(at).slice(5)
+  const called = calledAmong(readPupils(students))
   return list(students)
     .filter((student) => recordDate(first(student, 'birth_date', 'birthDate', 'birthday')).slice(5) === today)
-    .map((student) => ({ name: pupilName(student) }))
+    .map((student) => ({ name: called({ id: pupilId(student), name: pupilName(student) }) }))
     .filter(({ name }) => name)
 }
 
@@ -20,10 +21,12 @@ export function birthdays(students: unknown, at: number): { name: string }[] {
 export function praise(rows: unknown, students: unknown, at: number): { name: string; content: string }[] {
   const today = chinaDate(at)
   const praised = list(rows).filter((row) => recordDate(first(row, 'praise_date', 'created_at', 'createdAt')) === today)
-  const names = namesById(praised.length ? students : [])
+  const known = praised.length ? students : []
+  const names = namesById(known)
+  const called = calledAmong(readPupils(known))
   return praised
     .map((row) => ({
-      name: pupilName(row) || names.get(pupilIdIn(row)) || '',
+      name: called({ id: pupilIdIn(row), name: pupilName(row) || names.get(pupilIdIn(row)) || '' }),
       content: firstText(row, 'content', 'description', 'praise_content', 'title', 'praise_category'),
     }))
     .filter(({ name, content }) => name && content)

@@ -44,7 +44,7 @@ type HygienePopup = Popup<
 export interface HygieneConfirmationNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request'>
-  classData: Pick<ClassData, 'getClassDataCache' | 'isBreak'>
+  classData: Pick<ClassData, 'called' | 'getClassDataCache' | 'isBreak'>
 }
 
 /** Shows whose turn it is to clean, until somebody says that it is done. */
@@ -135,7 +135,8 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
         const context = await confirmation.loadContext(session, { preview })
         confirmation.ensureOwn(record)
         if (!preview && confirmation.isConfirmed(record, context, session)) return undefined
-        const onDuty = students(context.items)
+        const called = classData.called()
+        const onDuty = students(context.items).map((student) => ({ ...student, name: called(student) }))
         if (!onDuty.length) refuse('今天尚未安排值日学生，请先在值日管理中设置')
         const task = { id: randomUUID(), classId, date, session, preview, students: onDuty, startAt: 0 }
         return { ...task, absentStudentIds: [], participationNote: '' }

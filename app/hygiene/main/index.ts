@@ -8,7 +8,7 @@ import { createHygieneRecords } from './hygiene-records'
 /** Who cleans the classroom, and whether it was done. */
 export function createHygiene(
   core: Core,
-  needs: { connection: Connection; classData: Pick<ClassData, 'getClassDataCache' | 'isBreak'>; confirmations: Confirmations },
+  needs: { connection: Connection; classData: Pick<ClassData, 'called' | 'getClassDataCache' | 'isBreak'>; confirmations: Confirmations },
 ): void {
   const hygiene = createHygieneConfirmation(core, needs)
   createHygieneRecords(core, { ...needs, hygiene })

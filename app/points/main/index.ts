@@ -49,5 +49,5 @@ export function createPoints(
 
   const ranking = createRankingWindow(core)
   connection.onLogin('left', ranking.close)
-  createRewards(core, { start, connection, broadcast })
+  createRewards(core, { start, connection, classData, broadcast })
 }

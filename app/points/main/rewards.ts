@@ -1,6 +1,7 @@
 import { app, type BrowserWindow, screen } from 'electron'
 import type { Broadcast } from '../../broadcast/main'
 import { mediaAddress } from '../../broadcast/shared/display-text'
+import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import { isStudentPointsRewardPayload } from '../../connection/shared/points-reward-label'
 import type { Core } from '../../desktop/main/core'
@@ -20,7 +21,17 @@ const SAMPLE = { type: 'student.points.reward', studentName: '小明同学', poi
 /** Celebrates over the whole screen what the school says a pupil has got points for. */
 export function createRewards(
   { clock, openPage, announcer, channels, senders, stage, quit, isQuiting }: Core,
-  { start, connection, broadcast }: { start: ClientStart; connection: Connection; broadcast: Pick<Broadcast, 'deliverTo'> },
+  {
+    start,
+    connection,
+    classData,
+    broadcast,
+  }: {
+    start: ClientStart
+    connection: Connection
+    classData: Pick<ClassData, 'called'>
+    broadcast: Pick<Broadcast, 'deliverTo'>
+  },
 ): void {
   const hold = createTopmost(clock)
   let studentPointsRewardWindow: BrowserWindow | undefined
@@ -37,7 +48,7 @@ export function createRewards(
 
   function createStudentPointsRewardWindow(raw: unknown) {
     if (isQuiting()) return
-    const reward = normalizeStudentPointsRewardPayload(raw, locate)
+    const reward = normalizeStudentPointsRewardPayload(raw, locate, classData.called())
     if (!waiting.length && !hasToWait()) return show(reward)
     waiting = [...waiting, reward]
     if (waiting.length === 1) takeTurn()

@@ -1,3 +1,4 @@
+import { type CallPupil, pupilIdIn } from '../../class-data/shared/pupils'
 import { between, fields, isFields, list, number, text } from '../../desktop/shared/read'
 
 const LONGEST_MS = 60_000
@@ -58,19 +59,25 @@ const REASON = ['reason', 'content', 'text', 'message', 'remark']
 const POINTS = ['points', 'point', 'score', 'delta', 'value', 'amount']
 const PICTURE = ['imageUrl', 'url', 'avatar']
 
-/** Reads what the school sends under many names. `locate` makes an address of what it says of a picture. */
-export function normalizeStudentPointsRewardPayload(raw: unknown, locate: (picture: string) => string): StudentPointsReward {
+/**
+ * Reads what the school sends under many names. `locate` makes an address of what it says of a picture, and `called` tells pupils of
+ * one name apart.
+ */
+export function normalizeStudentPointsRewardPayload(
+  raw: unknown,
+  locate: (picture: string) => string,
+  called: CallPupil = ({ name }) => name,
+): StudentPointsReward {
   const { payload } = fields(raw)
   const data = isFields(payload) ? payload : fields(raw)
   const { reward, student, pet } = data
   const milliseconds = (ms: string[], seconds: string[], otherwise: number) =>
     getFirstNumberValue(data, ms, getFirstNumberValue(data, seconds, otherwise / 1000) * 1000)
 
-  const studentName = getFirstTextValue(
-    data,
-    ['studentName', 'name', 'student'],
-    getFirstTextValue(student, ['studentName', 'name'], '同学'),
-  )
+  const studentName = called({
+    id: pupilIdIn(data),
+    name: getFirstTextValue(data, ['studentName', 'name', 'student'], getFirstTextValue(student, ['studentName', 'name'], '同学')),
+  })
   const points = getFirstNumberValue(data, POINTS, getFirstNumberValue(reward, POINTS, 5))
   const rankingLimit = between(getFirstNumberValue(data, ['rankingLimit', 'leaderboardLimit'], 10), 1, 10)
   const showRanking = getFirstBooleanValue(data, ['showRanking', 'showLeaderboard'], false)
@@ -84,7 +91,7 @@ export function normalizeStudentPointsRewardPayload(raw: unknown, locate: (pictu
     petImageUrl: locate(getFirstTextValue(data, ['petImageUrl', 'imageUrl', 'avatar'], getFirstTextValue(pet, PICTURE, ''))),
     ranking: list(showRanking ? ranking : [])
       .slice(0, rankingLimit)
-      .map((entry, index) => rankingEntry(entry, index, locate))
+      .map((entry, index) => rankingEntry(entry, index, locate, called))
       .map((entry) => (!entry.delta && isSame(entry.name, studentName) ? { ...entry, delta: points } : entry)),
     durationMs: between(
       milliseconds(['durationMs', 'displayDurationMs'], ['durationSeconds', 'duration', 'displayDuration', 'popupDuration'], 18_000),
@@ -110,10 +117,10 @@ export function togetherOf(rewards: readonly [StudentPointsReward, ...StudentPoi
   return { ...rewards[0], points: 1, ranking: [], repeatCount: 1, durationMs, together }
 }
 
-function rankingEntry(entry: unknown, index: number, locate: (picture: string) => string): RewardRankingEntry {
+function rankingEntry(entry: unknown, index: number, locate: (picture: string) => string, called: CallPupil): RewardRankingEntry {
   return {
     rank: getFirstNumberValue(entry, ['rank', 'index', 'position'], index + 1),
-    name: getFirstTextValue(entry, ['name', 'studentName', 'student'], `同学${index + 1}`),
+    name: called({ id: pupilIdIn(entry), name: getFirstTextValue(entry, ['name', 'studentName', 'student'], `同学${index + 1}`) }),
     points: getFirstNumberValue(entry, ['points', 'score', 'totalPoints'], 0),
     delta: getFirstNumberValue(entry, ['delta', 'change', 'changedPoints', 'lastDelta'], 0),
     petImageUrl: locate(getFirstTextValue(entry, ['petImageUrl', 'imageUrl', 'avatar'], '')),

@@ -106,6 +106,22 @@ const cases: [what: string, given: Given, shown: Partial<WallpaperData>, states?
     { leaves: 'ready' },
   ],
   [
+    'where two have one name it is said who cleans, who is praised and who has a birthday',
+    {
+      known: {
+        students: [7, 8].map((id) => ({ id, name: '陈思远', seat_number: id, birth_date: id === 7 ? TODAY : '' })),
+        dutyToday: { date: TODAY, items: [{ student_id: 8, student_name: '陈思远' }] },
+        praise: [{ student_id: 7, praise_date: TODAY, content: '热心' }],
+      },
+    },
+    {
+      duty: [{ name: '陈思远 8号', area: '值日' }],
+      praise: [{ name: '陈思远 7号', content: '热心' }],
+      birthdays: [{ name: '陈思远 7号' }],
+    },
+    { duty: 'ready' },
+  ],
+  [
     'a leave of some days goes on, whatever else yesterday knew',
     { known: { attendanceToday: { date: YESTERDAY, leaves: [trip, { ...away, attendance_date: YESTERDAY }] } } },
     {

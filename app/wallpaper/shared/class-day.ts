@@ -62,9 +62,9 @@ export function groups(studentGroups: unknown) {
     .filter(({ name, members }) => name && members)
 }
 
-export function duty(items: unknown) {
+export function duty(items: unknown, called: CallPupil) {
   return list(items)
-    .map((row) => ({ name: pupilName(row), area: dutyArea(row) || '值日' }))
+    .map((row) => ({ name: called({ id: pupilIdIn(row), name: pupilName(row) }), area: dutyArea(row) || '值日' }))
     .filter(({ name }) => name)
 }
 

@@ -108,7 +108,7 @@ export function wallpaperData({ now, classId, settings, rowsOf, recordOf, shares
       () => selectNotices([...todoItems(todos, now), ...noticeItems(broadcasts, preferences, now)], preferences.noticeLimit),
       [],
     ),
-    duty: on('duty', () => duty(dutyToday?.items), []),
+    duty: on('duty', () => duty(dutyToday?.items, called), []),
     dutyLeader: dutyLeader(dutyToday, officers),
     leaves: on('leaves', () => leaves, []),
     absences: on('leaves', () => absences, []),
