@@ -137,6 +137,11 @@ test('papers with codes, torn ones among them, go to those who handed them in, h
   await lay(page, 5, codeOf('陈思远'))
   await isIn(page, '陈思远')
   await press(page, '结束收取')
+  // The last sheet still lies there when the next homework is collected, and is none of it.
+  await press(page, '启动拍照收集')
+  await page.getByText('请先清空展台').waitFor()
+  await lay(page, 0)
+  await page.getByText('请放上作业').waitFor()
 
   const handedIn = [
     [1, '王一诺'],

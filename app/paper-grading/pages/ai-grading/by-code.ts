@@ -79,6 +79,10 @@ let unread: Unread | undefined
 /** What was searched last. The same picture holds the same code, and a search costs more than all else here. */
 let searched: { grey: Uint8Array; at: number } | undefined
 let lastCodes: readonly string[] = []
+/** The stand as it was seen last. */
+let seen: Uint8Array | undefined
+/** The stand as it was when this collection began. A sheet that has lain there since then may be of the last one. */
+let earlier: Lying | undefined
 /** The fingerprint of the last photo of each pupil in this collection. */
 const prints = new Map<string, Uint8Array>()
 
@@ -195,13 +199,14 @@ async function tellUnread(shown: HTMLVideoElement, grey: Uint8Array): Promise<vo
   if (own && lain >= own.hardAfter) tryHard(shown, own).catch((error) => console.warn('[papers]', error))
   if (own?.isTaken) return
   if (lain >= UNREAD_MS) say('没有读到二维码', '放近、放平、开灯，或点右侧的姓名', { label: '选择学生', press: openSettings })
-  else say('等待下一名学生放上作业', '将作业上的二维码朝上放稳')
+  else say('等待下一名学生放上作业', '请放上作业，二维码朝上放稳')
 }
 
 export const byCode: Way = {
   begin({ isNew }) {
     gate.reset()
     stand.begin({ isNew })
+    earlier = isNew && seen ? { grey: seen, seenAt: performance.now() } : undefined
     if (!isNew) return
     prints.clear()
     forgetStrangers()
@@ -213,13 +218,19 @@ export const byCode: Way = {
   missed: gate.again,
 
   async look(shown) {
+    const grey = await glimpse(shown, SMALL)
+    seen = grey
     if (!isCapturing()) {
       if (!isOpen()) say('二维码自动匹配', '点击启动后放作业')
       return undefined
     }
-    const grey = await glimpse(shown, SMALL)
     const own = await findSheet(shown, grey)
+    if (own && isUntouched(grey, earlier?.grey)) {
+      say('请先清空展台', '启动前就在展台上，请取走后再放')
+      return undefined
+    }
     if (!own) {
+      if (earlier && performance.now() - earlier.seenAt >= GONE_MS) earlier = undefined
       gate.sample(grey, '')
       await tellUnread(shown, grey)
       return undefined
