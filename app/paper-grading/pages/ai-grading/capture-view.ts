@@ -122,18 +122,22 @@ function scanButtons(isQuestionAwaited: boolean): TemplateResult | typeof nothin
     : nothing
 }
 
-/** Only a title that stands alone may take two lines. */
+/** A title of more characters takes two lines, and its hint the place of how papers are collected. */
+const LONG_TITLE = 13
+
+function scanText({ title, hint, answer }: Scan): TemplateResult {
+  const isLong = title.length > LONG_TITLE && !answer
+  return html`<b class=${hint && !isLong ? 'one-line' : 'alone'}>${title}</b>
+    ${hint ? html`<p class="one-line">${hint}</p>` : nothing}
+    ${hint && isLong ? nothing : html`<small class="one-line faint">${methodLine()}${uploadLine()}</small>`}`
+}
+
 function scanLine(isQuestionAwaited: boolean): TemplateResult {
-  const { title, hint, answer } = scanWords()
+  const words = scanWords()
   const trouble = session()?.status === 'paused' && page.trouble
-  return html`<section class=${answer ? 'scan urgent' : 'scan'} role="status">
+  return html`<section class=${words.answer ? 'scan urgent' : 'scan'} role="status">
     <div class="grow">
-      ${
-        trouble
-          ? html`<b class="one-line">${trouble.title}</b><p class="why">${trouble.hint}</p>`
-          : html`${hint ? html`<b class="one-line">${title}</b><p class="one-line">${hint}</p>` : html`<b class="alone">${title}</b>`}
-              <small class="one-line faint">${methodLine()}${uploadLine()}</small>`
-      }
+      ${trouble ? html`<b class="one-line">${trouble.title}</b><p class="why">${trouble.hint}</p>` : scanText(words)}
     </div>
     ${scanButtons(isQuestionAwaited)}
   </section>`
