@@ -188,10 +188,20 @@ test('a photographed sheet stays known when the light goes and when nobody has l
   assert.equal(gate.isTaken(), false)
 })
 
+test('a lamp that flickers and an exposure that sways keep neither the stand from being learnt nor a sheet from its photo', () => {
+  const { look } = looker()
+  const sway = (pupil: number) =>
+    [...times(8, 0).keys()].flatMap((at) =>
+      look(1, { stand: 170, pupil, lamp: (_, y) => 0.08 * Math.sin(at * 2) + 0.04 * Math.sin(y * 6 + at * 2.5) }),
+    )
+  assert.equal(sway(0).at(-1), 'empty')
+  assert.deepEqual(sway(1).filter(isPhoto), ['ready'])
+})
+
 test('a sheet on top of the last one is told from it, and is due once it lies there alone', () => {
   const { gate, look } = looker()
   look(5, {})
-  look(6, { pupil: 1 })
+  assert.equal(look(66, { pupil: 1 }).at(-1), 'remove')
   assert.equal(gate.isChanged(), false)
   assert.equal(look(6, { pupil: 2, push: 9 }).at(-1), 'remove')
   assert.equal(gate.isChanged(), true)

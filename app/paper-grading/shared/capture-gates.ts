@@ -1,4 +1,4 @@
-import { compare, difference, extentOn, type Frame, followStand, hasDrifted, mayBeStand } from './stand-picture'
+import { compare, difference, differsByLight, extentOn, type Frame, followStand, hasDrifted, mayBeStand } from './stand-picture'
 
 // Decides when a paper under the camera is to be photographed. Pages hand in one frame after another, always of the same length.
 
@@ -177,7 +177,8 @@ export function createPageCaptureGate({
 
   function next(frame: Frame, isPreview: boolean): PageGateState {
     const { before = frame } = state
-    const moved = movement(frame, state.before, brightening(frame, state.before, exposureTolerance))
+    const isStill = state.before !== undefined && differsByLight(before, frame)
+    const moved = isStill ? 0 : movement(frame, state.before, brightening(frame, state.before, exposureTolerance))
     state.before = frame
     state.calm = moved < threshold ? state.calm + 1 : 0
     const seen = state.stands.map((stand) => compare(stand, frame))

@@ -25,6 +25,8 @@ const SLEEVE = 0.2
 const FULL = 3
 /** How many times a picture's noise it may have changed where nothing has moved. */
 const NOISE = 1.2
+/** By which share of them a lamp that flickers changes the edges and lines of a picture, beside its noise. */
+const FLICKER = 0.1
 /** Pictures are only so exact. */
 const LEAST = 0.25
 /** Below this share of the light a picture is none at all, as when a camera fails for a moment. */
@@ -95,6 +97,12 @@ export function extentOn(stand: Frame, frame: Frame): 'full' | 'large' | 'small'
 
 /** How much of a picture has changed, in whatever light: no more than the camera's noise where nothing has moved. */
 export const difference = (before: Frame, frame: Frame) => unevenness(changeSince(before, frame))
+
+/**
+ * Whether only the light has changed between two pictures in a row. A lamp that flickers draws stripes, and an exposure that sways
+ * changes the whole picture: by far more than a hand would, but evenly.
+ */
+export const differsByLight = (before: Frame, frame: Frame) => difference(before, frame) < SHEET + FLICKER * unevenness(before)
 
 /**
  * Whether something has moved a little since it seemed to lie still, as an arm does that somebody holds there. `noise` is the least
