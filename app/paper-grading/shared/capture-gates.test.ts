@@ -201,12 +201,22 @@ test('a lamp that flickers and an exposure that sways keep neither the stand fro
 test('a sheet on top of the last one is told from it, and is due once it lies there alone', () => {
   const { gate, look } = looker()
   look(5, {})
-  assert.equal(look(66, { pupil: 1 }).at(-1), 'remove')
+  assert.equal(look(99, { pupil: 1 }).at(-1), 'remove')
   assert.equal(gate.isChanged(), false)
   assert.equal(look(6, { pupil: 2, push: 9 }).at(-1), 'remove')
   assert.equal(gate.isChanged(), true)
   look(2, {})
   assert.equal(look(5, { pupil: 2 }).at(-1), 'ready')
+})
+
+test('whoever cannot clear the stand, since it only looks different, may say so', () => {
+  const { gate, look } = looker()
+  look(5, {})
+  look(6, { pupil: 1 })
+  assert.equal(look(90, { pupil: 2, push: 9 }).at(-1), 'covered')
+  assert.equal(gate.isTaken(), true)
+  gate.learn()
+  assert.equal(look(5, { pupil: 2, push: 9 }).at(-1), 'empty')
 })
 
 test('a camera that somebody has pushed learns its stand anew, and takes no sheet for it', () => {

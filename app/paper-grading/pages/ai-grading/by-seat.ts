@@ -50,8 +50,9 @@ export function turnChanged({ isRetaken = false } = {}): void {
 }
 
 function tell(state: string, next: PaperGradingStudent): void {
-  if (state !== 'remove') say(seatOf(next), HINTS[state] ?? '请放稳，正在准备拍照')
-  else if (isAsked) say(`这是${next.name}的作业吗？是就再按一次“手动补拍”`, '')
+  if (isAsked) say(`这是${next.name}的作业吗？是就再按一次“手动补拍”`, '')
+  else if (state === 'covered') stand.askToClear()
+  else if (state !== 'remove') say(seatOf(next), HINTS[state] ?? '请放稳，正在准备拍照')
   else say(`${last?.student?.name ?? ''}：本份已拍，请取走后再放下一份`, gate.isChanged() ? STAND_HINTS.unclear : '')
 }
 
@@ -70,11 +71,10 @@ export const bySeat: Way = {
   async look(shown) {
     const next = nextStudent()
     const { isDue, state } = await stand.look(shown, { isCollecting: isCapturing() && !!next })
-    if (state !== 'remove') isAsked = false
+    if (!gate.isTaken()) isAsked = false
     if (!isCapturing()) {
       if (!isOpen()) say('按座号依次收取', state === 'empty' ? READY_HINT : '先清空展台，再点击启动')
     } else if (!next) say('已到名单末尾，可结束收取或重拍上一份', '')
-    else if (state === 'covered') stand.askToClear()
     else tell(state, next)
     if (!isDue || !next) return undefined
     const photo = photograph(shown)
