@@ -74,12 +74,13 @@ test('the longest motto and what is to do are read to their end, also on the sma
     { id: 1, title: '交春游回执', content: '请组长收齐本组回执，放学前交到讲台。' },
     { id: 2, title: '更换图书角图书', content: '每人带一本课外书，读完的带回家。' },
   ]
-  const [short, long] = ['林诗涵 何嘉豪 郭晓彤 马天佑 罗雅静', '阿卜杜拉·买买提江 迪丽努尔·阿布都热依木 古丽扎尔·艾尼瓦尔 努尔艾力·吐尔逊江']
+  const [short, wide, four, long] = ['林诗涵 何嘉豪 郭晓彤 马天佑 罗雅静', '林诗涵 王芳（大） 郭晓彤 马天佑 罗雅静', '李娜 欧阳娜娜 张三 陈思远', '阿卜杜拉·买买提江 迪丽努尔·阿布都热依木 古丽扎尔·艾尼瓦尔 努尔艾力·吐尔逊江']
     .map((names) => names.split(' ').map((student_name) => ({ student_name }))) // biome-ignore format: as a table
   // In the main window on screens of 1366 and 1920.
   for (const [width, height, onDuty, away] of [
     [1123, 564, short, []],
     [1344, 800, short, []],
+    [1123, 564, wide, four],
     [1123, 564, long, long],
     [1344, 800, long, long],
   ] as const) {

@@ -125,10 +125,21 @@ function drawPeople(lists: readonly People[]): void {
   lists.forEach((list) => {
     drawNames(list)
   })
-  while (side.scrollHeight > side.clientHeight + 1 && Math.max(...counts) > 2) {
+  const isTooHigh = () => side.scrollHeight > side.clientHeight + 1
+  const most = [...counts]
+  while (isTooHigh() && Math.max(...counts) > 2) {
     const longest = counts.indexOf(Math.max(...counts))
     counts[longest] = Number(counts[longest]) - 1
     drawNames(lists[longest] as People, counts[longest])
+  }
+  // The line that was one too many may have been the other list's.
+  for (const [index, list] of lists.entries()) {
+    for (let count = Number(counts[index]) + 1; count <= Number(most[index]); count++) {
+      drawNames(list, count)
+      if (!isTooHigh()) continue
+      drawNames(list, count - 1)
+      break
+    }
   }
 }
 
