@@ -101,6 +101,17 @@ test('after a lock the class has the question again that it was working on, and 
   assert.equal((await listWindows(room.client.process)).find(({ focused }) => focused)?.page, 'question-display')
 })
 
+test('a phone that rings leaves the buttons of a banner free', async () => {
+  const room = await openClassroom({ loggedIn: true, size: { width: 1366, height: 768 } })
+  await room.school.connected()
+  room.school.broadcasts.send({ content: '请到操场集合' })
+  const banner = await room.page('banner')
+  await banner.locator(READY).getByText('请到操场集合').waitFor()
+  await answerPhone(room)
+  const [above, below] = ['banner', 'voice-call'].map((page) => room.screen.locator(`iframe[data-page="${page}"]`).boundingBox())
+  assert.ok(Number((await below)?.y) >= Number((await above)?.height))
+})
+
 test('a call can be answered while the shutdown counts down, and is there again when a lock comes', async () => {
   const room = await openClassroom({ loggedIn: true, windows: true, size: { width: 1366, height: 768 } })
   const { school } = room

@@ -58,8 +58,9 @@ export function createVoiceWindow(
     const { bounds, workArea } = screen.getDisplayNearestPoint(screen.getCursorScreenPoint())
     const scale = screenScale(bounds)
     const [width, height] = [WIDTH * scale, HEIGHT * scale]
-    // Low enough for children's hands.
-    const y = workArea.y + Math.floor(Math.max(0, workArea.height - height) * 0.7)
+    const free = Math.max(0, workArea.height - height)
+    // Low enough for children's hands, and for a banner's buttons as far as there is room.
+    const y = workArea.y + Math.min(free, Math.max(Math.floor(free * 0.7), stage.bannersEnd() - workArea.y))
     const size = { width, height, y, minWidth: 740 * scale, minHeight: 500 * scale }
     const window = openPage({
       page: 'voice-call',
