@@ -101,8 +101,6 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
     )
   }
 
-  document.addEventListener('desktop-question-math-ready', () => dialog.open && draw())
-
   return {
     ids: () => [...chosen.keys()],
     open(name: string): void {

@@ -208,10 +208,7 @@ everySecond(() => {
   drawTime()
   tellKeys()
 })
-document.addEventListener('desktop-question-math-ready', () => {
-  draw()
-  fitToScreen(area)
-})
+document.addEventListener('desktop-question-math-ready', () => fitToScreen(area))
 window.addEventListener('resize', () => fitToScreen(area))
 takeNoPress()
 draw()

@@ -144,7 +144,6 @@ export function createBankDialog({ dialogs, quiz, call }: { dialogs: Dialogs; qu
         )}
       </div>`,
   )
-  document.addEventListener('desktop-question-math-ready', dialogs.draw)
 
   return {
     open(wanted: 'active' | 'other', library?: QuizLibrary): void {
