@@ -26,56 +26,66 @@ const MOST_PARTS = 200
 
 /** The same parts, with words in place of such markup: blanks, and formulas in TeX. Returns the given ones where they have none. */
 export function readBankMarkup(given: Part[]): Part[] {
+  const parts = withFormulas(withBlanks(withoutDrawings(given)).map(withMark))
+  return parts.length === given.length && parts.every((part, index) => part === given[index]) ? given : parts
+}
+
+function withoutDrawings(given: readonly Part[]): Part[] {
+  let end = -1
+  return given.filter((_, index) => {
+    if (index > end) end = endOfDrawing(given, index) ?? -1
+    return index > end
+  })
+}
+
+function withBlanks(given: readonly Part[]): Part[] {
   const parts: Part[] = []
-  const tables: number[] = []
   /** Where an element begins that is a blank if nothing stands in it. */
-  let blank: { name: string; from: number; inside: number } | undefined
-  let isChanged = false
-  const replace = (from: number, words: string) => {
-    isChanged = true
+  let place: { name: string; from: number; inside: number } | undefined
+  const putBlank = (from: number) => {
     // Blanks side by side are as many as there were.
     const last = parts[from - 1]
-    const before = words === BLANK && typeof last === 'string' && last.endsWith(BLANK) ? ' ' : ''
-    parts.splice(from, Number.POSITIVE_INFINITY, before + words)
+    const isBeside = typeof last === 'string' && last.endsWith(BLANK)
+    parts.splice(from, Number.POSITIVE_INFINITY, isBeside ? ` ${BLANK}` : BLANK)
   }
-  let drawnUntil = -1
-  for (const [index, part] of given.entries()) {
-    if (index <= drawnUntil) continue
-    drawnUntil = endOfDrawing(given, index) ?? -1
-    if (drawnUntil > 0) {
-      isChanged = true
-      continue
-    }
-    const marked = withMark(part)
-    if (marked !== part) isChanged = true
-    const at = parts.push(marked) - 1
+  for (const part of given) {
+    const at = parts.push(part) - 1
     if (typeof part === 'string') {
-      if (blank && decodeEntities(part).trim()) blank = undefined
+      if (place && decodeEntities(part).trim()) place = undefined
       continue
     }
     const { name, isEnd } = part
-    if (name === 'input' && !NO_BLANKS.includes(attributeOf(part, 'type').toLowerCase())) replace(at, BLANK)
-    else if (name === 'img') {
-      blank = undefined
-      const formula = formulaOf(part)
-      if (formula) replace(at, formula)
-    } else if (name === 'table') {
-      blank = undefined
-      if (!isEnd) tables.push(at)
-      else {
-        const from = tables.pop() ?? at
-        const formula = at - from < MOST_PARTS ? drawnFormula(parts.slice(from)) : undefined
-        if (formula) replace(from, formula)
-      }
-    } else if (!isEnd && !CELLS.includes(name) && isPlace(part)) blank = { name, from: at, inside: 0 }
-    else if (blank?.name === name) {
-      blank.inside += isEnd ? -1 : 1
-      if (blank.inside >= 0) continue
-      replace(blank.from, BLANK)
-      blank = undefined
+    if (name === 'input' && !NO_BLANKS.includes(attributeOf(part, 'type').toLowerCase())) putBlank(at)
+    else if (name === 'img' || name === 'table') place = undefined
+    else if (!isEnd && !CELLS.includes(name) && isPlace(part)) place = { name, from: at, inside: 0 }
+    else if (place?.name === name) {
+      place.inside += isEnd ? -1 : 1
+      if (place.inside >= 0) continue
+      putBlank(place.from)
+      place = undefined
     }
   }
-  return isChanged ? parts : given
+  return parts
+}
+
+function withFormulas(given: readonly Part[]): Part[] {
+  const parts: Part[] = []
+  /** Where the tables begin that are not ended yet. */
+  const tables: number[] = []
+  const put = (from: number, formula?: string) => {
+    if (formula) parts.splice(from, Number.POSITIVE_INFINITY, formula)
+  }
+  for (const part of given) {
+    const at = parts.push(part) - 1
+    if (typeof part === 'string') continue
+    if (part.name === 'img') put(at, formulaOf(part))
+    else if (part.name === 'table' && !part.isEnd) tables.push(at)
+    else if (part.name === 'table') {
+      const from = tables.pop() ?? at
+      if (at - from < MOST_PARTS) put(from, drawnFormula(parts.slice(from)))
+    }
+  }
+  return parts
 }
 
 /** The same part, with a mark of a bank's own as a style. Some banks have `<bdo>` for nothing else. */

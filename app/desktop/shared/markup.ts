@@ -41,7 +41,7 @@ const ONLY_NAME = /^\s*<\/?[a-z][a-z\d]*\s*\/?>\s*$/i
  * Splits a text into its elements and what is written between them. What nobody should read goes, and signs that only
  * look like an element stay text.
  */
-export const readMarkup = (given: string): Part[] => (ONLY_NAME.test(given) ? [given] : partsOf(readPaperText(given)))
+const readMarkup = (given: string): Part[] => (ONLY_NAME.test(given) ? [given] : partsOf(readPaperText(given)))
 
 const partsOf = (markup: string): Part[] => readBankMarkup(splitTags(markup))
 
