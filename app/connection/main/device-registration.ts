@@ -9,7 +9,7 @@ import type { RegistrationState } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { DeviceIdentity } from './device-identity'
 import { getDeviceRegistrationAuthFingerprint, getDeviceRegistrationAuthTokens } from './device-registration-policy'
-import type { Http, HttpReply } from './http'
+import { type Http, type HttpReply, retryAfter } from './http'
 import type { SchoolServer } from './server-config'
 import type { DesktopClientSystemInfo, SystemInfo } from './system-info'
 
@@ -228,7 +228,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     const statusCode = reply?.status ?? 0
     const message = failureText(answer, `HTTP ${statusCode}`)
     const counted = Math.min(10, Math.max(0, numbersOf(settings.getSync(failureKey)).failureCount))
-    const held = Math.min((Number(reply?.headers['retry-after']) || 0) * 1000, longestWait(statusCode))
+    const held = Math.min(retryAfter(reply?.headers ?? {}), longestWait(statusCode))
     const wait = Math.max(
       held,
       Math.min(DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS * 2 ** counted),

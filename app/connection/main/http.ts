@@ -1,5 +1,6 @@
 import type { Agent } from 'node:https'
 import { parseInTurns } from '../../desktop/main/json-in-turns'
+import { parseTime } from '../../desktop/shared/china-time'
 
 /** One request to an HTTP service. */
 export interface HttpRequest {
@@ -23,6 +24,15 @@ export interface HttpReply {
   /** Names in lower case. */
   headers: Record<string, string>
   body: unknown
+}
+
+/**
+ * How many milliseconds a server wants to be left alone; 0 where it does not say. The header names seconds, or a moment by the
+ * server's clock.
+ */
+export function retryAfter({ 'retry-after': said = '', date }: HttpReply['headers']): number {
+  const ms = /^\s*\d+\s*$/.test(said) ? Number(said) * 1000 : parseTime(said) - parseTime(date)
+  return Math.max(0, ms) || 0
 }
 
 /** Any status is a reply; it rejects, with an `HttpError`, only when none came, or none of the school's own. */

@@ -4,7 +4,7 @@ import type { AuthData } from '../shared/auth'
 import { bearer, isAccepted, payloadOf } from '../shared/envelope'
 import type { SchoolAnswer, SchoolFailure } from '../shared/school-answer'
 import type { AuthSession } from './auth-session'
-import type { Http, HttpError, HttpReply, HttpRequest } from './http'
+import { type Http, type HttpError, type HttpReply, type HttpRequest, retryAfter } from './http'
 import type { OpenStream, StreamRequest } from './http-stream'
 import { unreachableText } from './network-failure'
 import type { SchoolServer } from './server-config'
@@ -77,11 +77,15 @@ export function createSchoolRequest({ http, ...school }: School & { http: Http }
       body: content,
       signal,
     } = request
-    const fail = (cause: SchoolFailure, message: string, { status = 0, headers, body }: Partial<HttpReply> = {}): SchoolAnswer => {
-      const retryAfterMs = headers && retryAfter(headers)
+    const fail = (cause: SchoolFailure, message: string, { status = 0, headers = {}, body }: Partial<HttpReply> = {}): SchoolAnswer => {
+      const retryAfterMs = retryAfter(headers)
       return {
-        ...{ success: false, message, data: fields(body).data, status, cause },
-        ...(retryAfterMs !== undefined && { retryAfterMs }),
+        success: false,
+        message,
+        data: fields(body).data,
+        status,
+        cause,
+        ...(retryAfterMs && { retryAfterMs }),
         ...(isFields(body) && { bySchool: true }),
       }
     }
@@ -143,12 +147,6 @@ export const createRegister =
     const body = { ...school, ...record, class_id: classId }
     return request({ method: 'POST', path, body, classId: firstText(record, 'class_id'), failed })
   }
-
-/** The header names seconds, or a moment by the school's clock. */
-function retryAfter({ 'retry-after': said = '', date }: HttpReply['headers']): number | undefined {
-  const ms = /^\s*\d+\s*$/.test(said) ? Number(said) * 1000 : parseTime(said) - parseTime(date)
-  return ms > 0 ? ms : undefined
-}
 
 /** Some routes answer with the rows alone. */
 const enveloped = (body: unknown) => (Array.isArray(body) ? { success: true, data: body } : body)
