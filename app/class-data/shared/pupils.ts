@@ -43,13 +43,12 @@ export function readPupils(students: unknown): Pupil[] {
   return [...pupils.values()]
 }
 
-/** Says what a pupil is called where nothing but the name stands. */
+/**
+ * Says what a pupil is called where nothing but the name stands: whoever shares it with another of the class has the seat number
+ * beside it.
+ */
 export type CallPupil = (pupil: Pick<Pupil, 'id' | 'name'>) => string
 
-/**
- * Makes a function that says what a pupil is called where nothing but the name stands: whoever shares it with another of the
- * class has the seat number beside it.
- */
 export function calledAmong(pupils: readonly Pick<Pupil, 'id' | 'name' | 'number'>[]): CallPupil {
   const namesakes = new Map<string, (typeof pupils)[number][]>()
   for (const pupil of pupils) {
@@ -62,6 +61,9 @@ export function calledAmong(pupils: readonly Pick<Pupil, 'id' | 'name' | 'number
     return number ? `${name} ${number}号` : name
   }
 }
+
+/** What the pupil is called whom a row of the school is about. Empty for nobody. */
+export const calledIn = (row: unknown, called: CallPupil): string => called({ id: pupilIdIn(row), name: pupilName(row) })
 
 /** 2 before 10, and whoever has no number last. */
 export const inNumberOrder = <Who extends Pick<Pupil, 'id' | 'number'>>(pupils: readonly Who[]): Who[] =>

@@ -1,4 +1,4 @@
-import { type CallPupil, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, calledIn } from '../../class-data/shared/pupils'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 
 /** What a pupil has gained and lost. */
@@ -64,7 +64,7 @@ export function readPointsRows(ranking: unknown, called: CallPupil): PointsRow[]
     const count = (name: string) => number(fields(row)[name]) || 0
     return {
       place: count('rank') || index + 1,
-      name: called({ id: pupilIdIn(row), name: pupilName(row) || '未命名学生' }),
+      name: calledIn(row, called) || '未命名学生',
       earned: count('earned_points'),
       earnedCount: count('earned_count'),
       deducted: count('deducted_points'),

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { normalizeStudentPointsRewardPayload, type StudentPointsReward } from './reward'
 
-const read = (raw: unknown) => normalizeStudentPointsRewardPayload(raw, (picture) => picture && `http://school${picture}`)
+const locate = (picture: string) => picture && `http://school${picture}`
+const read = (raw: unknown) => normalizeStudentPointsRewardPayload(raw, locate, ({ name }) => name)
 
 test('a reward is read from whatever the school calls its fields, within limits', () => {
   const cases: [raw: unknown, expected: Partial<StudentPointsReward>][] = [

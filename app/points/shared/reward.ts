@@ -66,7 +66,7 @@ const PICTURE = ['imageUrl', 'url', 'avatar']
 export function normalizeStudentPointsRewardPayload(
   raw: unknown,
   locate: (picture: string) => string,
-  called: CallPupil = ({ name }) => name,
+  called: CallPupil,
 ): StudentPointsReward {
   const { payload } = fields(raw)
   const data = isFields(payload) ? payload : fields(raw)

@@ -1,4 +1,4 @@
-import { type CallPupil, dutyArea, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, calledIn, dutyArea, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { namesById } from '../../class-data/shared/students'
 import { chinaDate, chinaMoment, chinaWeekday, minutes, parseTime, recordDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
@@ -27,7 +27,7 @@ export function ranking(snapshot: unknown, { limit, now, called }: { limit: numb
     .slice(0, limit)
     .map((row, index) => ({
       rank: index + 1,
-      name: called({ id: pupilIdIn(row), name: pupilName(row) }),
+      name: calledIn(row, called),
       className: firstText(row, 'class_name', 'className'),
       points: number(first(row, 'total_points', 'totalPoints', 'points') ?? 0),
     }))
@@ -64,7 +64,7 @@ export function groups(studentGroups: unknown) {
 
 export function duty(items: unknown, called: CallPupil) {
   return list(items)
-    .map((row) => ({ name: called({ id: pupilIdIn(row), name: pupilName(row) }), area: dutyArea(row) || '值日' }))
+    .map((row) => ({ name: calledIn(row, called), area: dutyArea(row) || '值日' }))
     .filter(({ name }) => name)
 }
 
@@ -95,7 +95,7 @@ export function away({ leaves, absences }: { leaves: readonly unknown[]; absence
       .map((row): WallpaperAbsence => {
         const durationLabel = firstText(row, 'durationLabel')
         return {
-          name: called({ id: pupilIdIn(row), name: pupilName(row) }),
+          name: calledIn(row, called),
           attendanceUnit: firstText(row, 'attendance_unit', 'attendanceUnit'),
           durationMinutes: number(first(row, 'duration_minutes', 'durationMinutes')) || 0,
           periodCount: number(first(row, 'period_count', 'periodCount')) || 0,

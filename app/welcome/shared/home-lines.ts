@@ -1,4 +1,4 @@
-import { type CallPupil, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, calledIn } from '../../class-data/shared/pupils'
 import type { RealtimeGatewayStatus } from '../../connection/shared/gateway'
 import { chinaClock, chinaDate } from '../../desktop/shared/china-time'
 import { fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
@@ -23,7 +23,7 @@ export function namesOfDay(
   if (date && date !== chinaDate(at)) return undefined
   return list(data[name]).map((row) => {
     const role = firstText(row, 'role_name')
-    return (called({ id: pupilIdIn(row), name: pupilName(row) }) || '未命名') + (role && ` · ${role}`)
+    return (calledIn(row, called) || '未命名') + (role && ` · ${role}`)
   })
 }
 

@@ -1,4 +1,4 @@
-import { type CallPupil, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
+import { type CallPupil, calledIn, pupilIdIn, pupilName } from '../../class-data/shared/pupils'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isFields, list, number, text } from '../../desktop/shared/read'
 
@@ -12,7 +12,7 @@ export function awayPupils(attendance: unknown, at: number, called: CallPupil): 
   const away = new Map<string, AwayPupil>()
   for (const record of [...list(leaves), ...list(absences)].filter(isFields)) {
     const key = keyOf(record)
-    const name = called({ id: pupilIdIn(record), name: pupilName(record) }) || '未命名'
+    const name = calledIn(record, called) || '未命名'
     if (key && !away.has(key)) away.set(key, { name, duration: awayDuration(record) })
   }
   return [...away.values()]
