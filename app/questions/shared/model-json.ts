@@ -77,15 +77,16 @@ function readRecord(json: string, start: number, name: string): { record: unknow
     return fail()
   }
 
+  function readBareValue(place: Place): unknown {
+    if (/["'“”]/.test(json.charAt(at))) return readText(place)
+    if (passSign(/\{/y)) return readFields()
+    if (passSign(/\[/y)) return readItems()
+    return readWord()
+  }
+
   /** Reads a value and the comma behind it. */
   function readValue(place: Place): unknown {
-    const value = /["'“”]/.test(json.charAt(at))
-      ? readText(place)
-      : passSign(/\{/y)
-        ? readFields()
-        : passSign(/\[/y)
-          ? readItems()
-          : readWord()
+    const value = readBareValue(place)
     if (!passSign(/[,，]/y) && !/[}\]]/.test(json.charAt(at))) fail()
     return value
   }
