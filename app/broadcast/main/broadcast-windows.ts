@@ -128,7 +128,7 @@ export function createBroadcastWindows({
   const placeOfPopup = (size: { width: number; height: number }) =>
     popupBounds(size, primaryDisplay().workArea, quizKeys(), core.stage.bannersEnd())
 
-  /** Moves a popup off the keys of a quiz that has begun since, and there from under a banner. */
+  /** While a quiz is answered, keeps a popup off its keys, and from under the banners above them. */
   function clearKeys({ page, window }: BroadcastWindow): void {
     const keys = quizKeys()
     if (page !== 'popup' || !keys) return
@@ -205,6 +205,13 @@ export function createBroadcastWindows({
       queue().release(window)
     })
     if (!fillsScreen(page)) reinforceWindowTopmost(window, { focus: !isBack })
+    startTime(broadcast, patienceMs)
+    return window
+  }
+
+  /** Starts a message's time on the screen once its page has loaded. A page that does not come up in time is closed. */
+  function startTime(broadcast: BroadcastWindow, patienceMs: number): void {
+    const { page, window, message } = broadcast
     let hasBegun = false
     const begin = () => {
       if (hasBegun || window.isDestroyed()) return
@@ -228,7 +235,6 @@ export function createBroadcastWindows({
     const cancelLate = clock.after(patienceMs, () => (broadcast.isUp ? begin() : fail('load timeout')))
     window.webContents.once('did-finish-load', cancelLate)
     window.once('closed', cancelLate)
-    return window
   }
 
   /**

@@ -23,7 +23,7 @@ export interface Brightness {
  * The formats that can be read. A point has `step` bytes, of which the one at `first` is its brightness, or else its green, which
  * comes nearest to that.
  */
-const LEGIBLE = [
+const FORMATS = [
   { formats: ['I420', 'I420A', 'I422', 'I444', 'NV12'], step: 1, first: 0 },
   { formats: ['RGBA', 'RGBX', 'BGRA', 'BGRX'], step: 4, first: 1 },
 ]
@@ -35,7 +35,7 @@ const LEGIBLE = [
 export function createBrightnessReader() {
   let bytes = new Uint8Array()
   return async (picture: VideoPicture): Promise<Brightness | undefined> => {
-    const points = LEGIBLE.find(({ formats }) => formats.includes(picture.format ?? ''))
+    const points = FORMATS.find(({ formats }) => formats.includes(picture.format ?? ''))
     if (!picture.visibleRect || !points) return undefined
     if (bytes.length !== picture.allocationSize()) bytes = new Uint8Array(picture.allocationSize())
     const [plane] = await picture.copyTo(bytes)

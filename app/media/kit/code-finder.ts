@@ -6,7 +6,7 @@ const IDLE_MS = 60_000
 
 /**
  * Looks for codes beside the page: on an old PC that takes up to a second for each picture, in which nobody could press anything.
- * What is searched in case there is a code that is hard to read has a thread of its own, so that no other code waits for it.
+ * `findHard` has a thread of its own, so that `find` need not wait for it.
  */
 export function createCodeFinder() {
   const [looks, attempts] = [createSearcher(), createSearcher()]

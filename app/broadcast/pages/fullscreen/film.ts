@@ -12,9 +12,8 @@ const STUCK_MS = 60_000
  * `unseen` then says so for as long as the message stands, while the sound may go on.
  */
 export function showFilm(place: HTMLElement, address: string, unseen: TemplateResult): void {
-  let isHeldBack = () => false
-  const share = (film?: Element) => {
-    isHeldBack = shareSound(film)
+  const begin = (film?: Element) => {
+    if (film instanceof HTMLVideoElement) keepMessage(film, shareSound(film))
   }
   const look = ({ target }: Event) => {
     const { error, videoWidth } = target as HTMLVideoElement
@@ -25,12 +24,11 @@ export function showFilm(place: HTMLElement, address: string, unseen: TemplateRe
   const draw = (state: '' | 'unseen' | 'broken') =>
     render(
       html`<video class=${state} controls controlslist="nodownload noplaybackrate noremoteplayback" disablepictureinpicture autoplay
-          src=${address} ${ref(share)} @loadedmetadata=${look} @error=${look}></video>
+          src=${address} ${ref(begin)} @loadedmetadata=${look} @error=${look}></video>
         ${heldBackHint}${state ? unseen : nothing}`,
       place,
     )
   draw('')
-  keepMessage(place.querySelector('video') as HTMLVideoElement, () => isHeldBack())
 }
 
 /** Tells the main process while a film goes on. One that waits for a message to be read aloud does too: the class has yet to see it. */
