@@ -65,6 +65,11 @@ test('a class with evening lessons sees its whole day on a small screen, and whi
   await timetable.getByText('晚自习第四节').first().waitFor()
   const box = await timetable.locator('#timetable').evaluate((element) => [element.scrollHeight, element.clientHeight])
   assert.equal(box[0], box[1])
+  // Courses that take turns are read as well as others.
+  const letters = await timetable
+    .locator('td b')
+    .evaluateAll((all) => all.map((course) => Number.parseFloat(getComputedStyle(course).fontSize)))
+  assert.ok(Math.min(...letters) > 0.75 * Math.max(...letters), `${Math.min(...letters)}`)
 
   const points = await openClassTool(room, '学生积分')
   await points.getByRole('tab', { name: '积分统计' }).click()
