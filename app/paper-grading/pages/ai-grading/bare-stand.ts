@@ -37,7 +37,7 @@ export function watchStand(gate: ReturnType<typeof createPageCaptureGate>, size:
     },
 
     /** Asks people to clear the stand. When the stand itself is not even, only they can tell it from a sheet. */
-    askToClear: () => say('请先清空展台', '展台已经空了？请点“重新标定空展台”', { label: '重新标定空展台', press: gate.learn }),
+    askToClear: () => say('请先清空展台', '展台已经空了？请点“重新标定空展台”', { answer: { label: '重新标定空展台', press: gate.learn } }),
 
     begin({ isNew }: { isNew: boolean }): void {
       if (isNew) gate.begin()

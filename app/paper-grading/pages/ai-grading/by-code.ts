@@ -198,7 +198,7 @@ async function tellUnread(shown: HTMLVideoElement, grey: Uint8Array): Promise<vo
   const lain = own ? performance.now() - own.since : 0
   if (own && lain >= own.hardAfter) tryHard(shown, own).catch((error) => console.warn('[papers]', error))
   if (own?.isTaken) return
-  if (lain >= UNREAD_MS) say('没有读到二维码', '放近、放平、开灯，或点右侧的姓名', { label: '选择学生', press: openSettings })
+  if (lain >= UNREAD_MS) say('没有读到二维码', '放近、放平、开灯，或点右侧的姓名', { answer: { label: '选择学生', press: openSettings } })
   else say('等待下一名学生放上作业', '请放上作业，二维码朝上放稳')
 }
 
@@ -226,7 +226,7 @@ export const byCode: Way = {
     }
     const own = await findSheet(shown, grey)
     if (own && isUntouched(grey, earlier?.grey)) {
-      say('请先清空展台', '启动前就在展台上，请取走后再放')
+      say('请先清空展台', '启动前就在展台上，请取走后再放', { isHeldUp: true })
       return undefined
     }
     if (!own) {
@@ -241,8 +241,8 @@ export const byCode: Way = {
     const { owned, refusal } = own
     const isDue = gate.sample(grey, owned?.code ?? '')
     if (!owned) {
-      if (refusal === TWO_SHEETS) say(refusal, '')
-      else say(refusal ?? '正在核对二维码…', refusal ? '请换一份，或在“更多设置”里手动确认学生' : '请稍等，作业先放稳')
+      if (!refusal) say('正在核对二维码…', '请稍等，作业先放稳')
+      else say(refusal, refusal === TWO_SHEETS ? '' : '请换一份，或在“更多设置”里手动确认学生', { isHeldUp: true })
       return undefined
     }
     const { code, student } = owned

@@ -135,7 +135,7 @@ function scanText({ title, hint, answer }: Scan): TemplateResult {
 function scanLine(isQuestionAwaited: boolean): TemplateResult {
   const words = scanWords()
   const trouble = session()?.status === 'paused' && page.trouble
-  return html`<section class=${words.answer ? 'scan urgent' : 'scan'} role="status">
+  return html`<section class=${`scan ${words.answer ? 'urgent' : ''} ${words.isHeldUp ? 'held-up' : ''}`} role="status">
     <div class="grow">
       ${trouble ? html`<b class="one-line">${trouble.title}</b><p class="why">${trouble.hint}</p>` : scanText(words)}
     </div>

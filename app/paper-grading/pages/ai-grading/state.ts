@@ -8,6 +8,8 @@ export interface Scan {
   title: string
   hint: string
   answer?: { label: string; press: () => void }
+  /** Nothing goes on until somebody does as the title says. */
+  isHeldUp?: boolean
 }
 /** Before anything is collected. */
 const AT_REST: Scan = { title: '准备开始收取', hint: '选择模式后点击启动' }
@@ -92,10 +94,10 @@ export function notice(message: string, tone: 'error' | 'success'): void {
 }
 
 /** Tells those at the stand what to do next. */
-export function say(title: string, hint = page.scan.hint, answer?: Scan['answer']): void {
+export function say(title: string, hint = page.scan.hint, more: Omit<Scan, 'title' | 'hint'> = {}): void {
   const { scan } = page
-  if (scan.title === title && scan.hint === hint && scan.answer?.press === answer?.press) return
-  state.scan = { title, hint, answer }
+  if (scan.title === title && scan.hint === hint && scan.answer?.press === more.answer?.press) return
+  state.scan = { title, hint, ...more }
   draw()
 }
 
