@@ -1,5 +1,6 @@
 import { tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
+import { pause } from '../../../page-kit/pause'
 import { surface } from '../../../page-kit/redraw'
 import type { ScreenCaptureAction } from '../../shared/channels'
 import { createCropFrame, inPixels, type Region } from '../crop-frame'
@@ -23,7 +24,7 @@ async function init(): Promise<void> {
   try {
     const video = Object.assign(document.createElement('video'), { srcObject: stream, muted: true })
     await video.play()
-    await new Promise((resolve) => setTimeout(resolve, SETTLE_MS))
+    await pause(SETTLE_MS)
     snapshot.width = video.videoWidth
     snapshot.height = video.videoHeight
     snapshot.getContext('2d')?.drawImage(video, 0, 0)
