@@ -1,3 +1,5 @@
+import { isStrip } from './long-picture'
+
 /** In pixels of a screen of 1920: what the last row can read, and what still looks like a question. */
 const SMALLEST = 28
 const LARGEST = 80
@@ -92,12 +94,17 @@ function letLongRunsBreak(area: HTMLElement): void {
     }
 }
 
-/** A picture that has loaded, as much larger as the screen is read from farther away, and as the question around it is. */
+/**
+ * A picture that has loaded, as much larger as the screen is read from farther away, and as the question around it is. A long one
+ * takes half the screen's width.
+ */
 export function scaleWithScreen(picture: HTMLImageElement): void {
   const area = picture.closest('.question-area')
   area?.classList.toggle('only-photo', !area.textContent?.trim() && area.querySelectorAll('img').length === 1)
   const { naturalWidth, style } = picture
-  style.width = `calc(${naturalWidth} * var(--unit) * clamp(${LEAST}, var(--question, ${AS_DRAWN}) / ${AS_DRAWN}, ${MOST}))`
+  picture.classList.toggle('long', isStrip(picture))
+  if (isStrip(picture)) style.width = 'min(100%, 50vw)'
+  else style.width = `calc(${naturalWidth} * var(--unit) * clamp(${LEAST}, var(--question, ${AS_DRAWN}) / ${AS_DRAWN}, ${MOST}))`
 }
 
 /** Scrolls to what has just come up in a question, once its pictures have taken their room. */
