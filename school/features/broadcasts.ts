@@ -16,7 +16,7 @@ declare module '../ground' {
 export interface Broadcast {
   classId?: string | number
   messageId?: string
-  messageType?: 'text' | 'notice' | 'notification' | 'audio' | 'file' | 'image' | 'command'
+  messageType?: 'text' | 'notice' | 'notification' | 'audio' | 'file' | 'image' | 'image_group' | 'command'
   displayMode?: 'banner' | 'popup' | 'fullscreen' | 'daily_safety_fullscreen' | 'head_teacher_message_fullscreen'
   title?: string
   content?: string

@@ -26,7 +26,7 @@ const LEAST_ABOVE = 0.3
 const NEW_MS = 20_000
 const LOOK_EVERY_MS = 1000
 /** A film that plays for longer has no end, or no audience. */
-const LONGEST_FILM_MS = 2 * 3_600_000
+const LONGEST_SHOW_MS = 2 * 3_600_000
 
 /** The page that shows a broadcast. */
 export type DisplayPage = 'banner' | 'popup' | 'fullscreen' | 'daily-safety-display'
@@ -46,8 +46,8 @@ export interface BroadcastWindow {
   inFront: Set<BrowserWindow>
   /** Whether the page has its message. */
   isUp: boolean
-  /** Since when its film plays, by the steady clock. */
-  playsSince?: number
+  /** Since when its film plays, or its long picture is read, by the steady clock. */
+  goesOnSince?: number
   /** A banner's place below others: 0 is the top. */
   row: number
   /** Why the client closes the window; missing when people close it. */
@@ -238,13 +238,13 @@ export function createBroadcastWindows({
   }
 
   /**
-   * Lets a message's time run only while the class can read it, and not before its film has ended. Counts it as seen from when it
-   * can be read. Call whenever that may have changed.
+   * Lets a message's time run only while the class can read it, and not before its film or its long picture has ended. Counts it as
+   * seen from when it can be read. Call whenever that may have changed.
    */
   function keepTime(broadcast: BroadcastWindow) {
-    const { window, lifetime, isUp, playsSince = Number.NEGATIVE_INFINITY } = broadcast
+    const { window, lifetime, isUp, goesOnSince = Number.NEGATIVE_INFINITY } = broadcast
     const isHidden = isCovered(broadcast)
-    lifetime?.standStill(isHidden || clock.steadyNow() - playsSince < LONGEST_FILM_MS)
+    lifetime?.standStill(isHidden || clock.steadyNow() - goesOnSince < LONGEST_SHOW_MS)
     if (isUp && !isHidden) queue().noteSeen(window)
   }
 
@@ -329,10 +329,10 @@ export function createBroadcastWindows({
   channels.hear('minimize-fullscreen-window', from('fullscreen'), (_, speaker) => asking(speaker)?.window.minimize())
   channels.hear('minimize-daily-safety-display', from('daily-safety-display'), (_, speaker) => asking(speaker)?.window.minimize())
 
-  channels.hear('film-plays', from('fullscreen'), (plays, speaker) => {
+  channels.hear('message-goes-on', from('fullscreen'), (does, speaker) => {
     const asked = asking(speaker)
     if (!asked) return
-    asked.playsSince = plays ? (asked.playsSince ?? clock.steadyNow()) : undefined
+    asked.goesOnSince = does ? (asked.goesOnSince ?? clock.steadyNow()) : undefined
     keepTime(asked)
   })
 

@@ -34,8 +34,8 @@ declare module '../../desktop/shared/channels' {
     'close-popup': () => void
     'close-fullscreen': () => void
     'minimize-fullscreen-window': () => void
-    /** Whether the film on the full screen plays now. */
-    'film-plays': (plays: boolean) => void
+    /** Whether a film on the full screen plays now, or a long picture has yet to be read to its end. */
+    'message-goes-on': (does: boolean) => void
     'close-daily-safety-display': () => void
     'minimize-daily-safety-display': () => void
     /** The size that the popup's page needs for what it shows, its margin of 20 px included. Heard once. */

@@ -1,9 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { heldBackHint, shareSound } from '../../../media/kit/film-sound'
-import { tell } from '../../../page-kit/channels'
+import { keepMessage } from './keep-message'
 
-const LOOK_EVERY_MS = 1000
 /** A film that has not moved for so long has lost its line. A slow one stops again and again. */
 const STUCK_MS = 60_000
 
@@ -13,7 +12,7 @@ const STUCK_MS = 60_000
  */
 export function showFilm(place: HTMLElement, address: string, unseen: TemplateResult): void {
   const begin = (film?: Element) => {
-    if (film instanceof HTMLVideoElement) keepMessage(film, shareSound(film))
+    if (film instanceof HTMLVideoElement) keepMessage(goesOn(film, shareSound(film)))
   }
   const look = ({ target }: Event) => {
     const { error, videoWidth } = target as HTMLVideoElement
@@ -31,18 +30,14 @@ export function showFilm(place: HTMLElement, address: string, unseen: TemplateRe
   draw('')
 }
 
-/** Tells the main process while a film goes on. One that waits for a message to be read aloud does too: the class has yet to see it. */
-function keepMessage(film: HTMLVideoElement, isHeldBack: () => boolean): void {
+/** Says whether a film goes on. One that waits for a message to be read aloud does too: the class has yet to see it. */
+function goesOn(film: HTMLVideoElement, isHeldBack: () => boolean): () => boolean {
   let seenAt = 0
   let movedAt = performance.now()
-  // Not by events: nothing tells that a film is stuck for good, or no longer waits.
-  setInterval(() => {
+  return () => {
     const now = performance.now()
     if (isHeldBack() || film.currentTime !== seenAt) movedAt = now
     seenAt = film.currentTime
-    const plays = !film.ended && !film.error && (isHeldBack() || !film.paused) && now - movedAt < STUCK_MS
-    if (document.body.classList.contains('film-plays') === plays) return
-    document.body.classList.toggle('film-plays', plays)
-    tell('film-plays', plays)
-  }, LOOK_EVERY_MS)
+    return !film.ended && !film.error && (isHeldBack() || !film.paused) && now - movedAt < STUCK_MS
+  }
 }
