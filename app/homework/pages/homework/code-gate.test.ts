@@ -48,23 +48,33 @@ test('a code that does not belong to homework is not sent, and holds up no other
   assert.deepEqual([noted.mock.callCount(), send.mock.callCount()], [1, 1])
 })
 
-test('of two sheets in one picture neither is handed in, until one is gone', async ({ mock }) => {
+test('of two sheets in one picture neither is handed in, until one is gone for a second', async ({ mock }) => {
+  let now = 0
+  mock.method(performance, 'now', () => now)
   mock.timers.enable({ apis: ['setTimeout'] })
   const send = mock.fn(async (_code: string) => {})
   const doubled = mock.fn((_isDoubled: boolean) => {})
   const take = createCodeGate({ send, rested: () => {}, doubled })
-  await take([...ONE, ...OTHER])
-  mock.timers.tick(1500)
-  // One of the two is not read in this picture, nor in the next.
-  await take(OTHER)
-  await take([...OTHER, ...ONE])
-  mock.timers.tick(1500)
-  await take(ONE)
-  assert.equal(send.mock.callCount(), 0)
-  mock.timers.tick(500)
-  await take([...ONE, 'https://books.example/3'])
+  const see = (at: number, ...codes: string[][]) => {
+    now = at
+    return take(codes.flat())
+  }
+  await see(0, ONE, OTHER)
+  // One of the two is not read in this picture, and neither in the next.
+  await see(900, OTHER)
+  await see(950)
+  // Two that are hard to read are not seen again for a while.
+  await see(2900)
+  await see(3000, OTHER, ONE)
+  await see(3900, ONE)
+  assert.deepEqual([send.mock.callCount(), doubled.mock.callCount()], [0, 1])
+  await see(4000, ONE, ['https://books.example/3'])
+  mock.timers.tick(1000)
+  // Both are taken away.
+  await see(7000, ONE, OTHER)
+  await see(10_000)
   assert.deepEqual(
     [send.mock.calls, doubled.mock.calls].map((calls) => calls.map(({ arguments: [said] }) => said)),
-    [ONE, [true, false]],
+    [ONE, [true, false, true, false]],
   )
 })

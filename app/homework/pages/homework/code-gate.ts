@@ -5,8 +5,10 @@ const REST_MS = 1000
 /** How long a code that stays in front of the camera is not sent again. */
 const SAME_CODE_MS = 3000
 const OTHER_CODE_MS = 2000
-/** How long two sheets count as lying there. One of their codes may not be read in each picture, and the other is not handed in alone. */
-const TWO_SHEETS_MS = 2000
+/** For so long only one of two sheets has to be seen before it is handed in. No camera shows each code in each picture. */
+const ALONE_MS = 1000
+/** Where neither is seen any more, both are gone after this time. Codes that are hard to read are only seen every few seconds. */
+const GONE_MS = 3000
 
 /**
  * A camera sees the same code many times a second. Lets one code at a time to the school, which `send` asks; what comes
@@ -24,15 +26,20 @@ export function createCodeGate({
 }) {
   let last = ''
   let isBusy = false
-  let untilOne: ReturnType<typeof setTimeout> | undefined
+  /** When two sheets were seen last, as long as one of them may still lie there unread. */
+  let doubledAt: number | undefined
 
-  function waitForOne(): void {
-    if (untilOne === undefined) doubled(true)
-    clearTimeout(untilOne)
-    untilOne = setTimeout(() => {
-      untilOne = undefined
+  /** Whether nobody knows which sheet is handed in. */
+  function isDoubled(receipts: readonly string[]): boolean {
+    const now = performance.now()
+    if (receipts.length > 1) {
+      if (doubledAt === undefined) doubled(true)
+      doubledAt = now
+    } else if (doubledAt !== undefined && now - doubledAt >= (receipts.length ? ALONE_MS : GONE_MS)) {
+      doubledAt = undefined
       doubled(false)
-    }, TWO_SHEETS_MS)
+    }
+    return doubledAt !== undefined
   }
 
   const forget = (code: string, ms: number) =>
@@ -40,13 +47,13 @@ export function createCodeGate({
       if (last === code) last = ''
     }, ms)
 
-  /** Call with all codes of a picture. */
+  /** Call with all codes of each picture, also where there are none. */
   return async (codes: readonly string[]): Promise<void> => {
     if (isBusy) return
     const receipts = codes.filter(isReceiptCode)
-    if (receipts.length > 1) return waitForOne()
-    const [code = ''] = receipts.length ? receipts : codes
-    if (untilOne !== undefined || code === last) return
+    if (isDoubled(receipts)) return
+    const [code] = receipts.length ? receipts : codes
+    if (code === undefined || code === last) return
     last = code
     if (!receipts.length) {
       console.info('[homework] not a code of homework:', code.slice(0, 80))

@@ -14,8 +14,8 @@ const SEARCH_ALL_MS = 1000
 const REPORT_EVERY = 10
 
 /**
- * Looks for codes in a live picture, as long as `isWanted` says. `found` hears of all that are seen at once, and `report` now and
- * then how it goes, for those who help from afar.
+ * Looks for codes in a live picture, as long as `isWanted` says. `found` hears of each picture which codes are seen there, and
+ * `report` now and then how it goes, for those who help from afar.
  */
 export async function watchCodes(
   video: HTMLVideoElement,
@@ -37,16 +37,16 @@ export async function watchCodes(
   }
 
   function take(codes: readonly string[]): void {
-    if (!codes.length || !isWanted()) return
-    lastSeenAt = performance.now()
-    found(codes)
+    if (codes.length) lastSeenAt = performance.now()
+    if (isWanted()) found(codes)
   }
 
   /** The looks go on meanwhile. */
   async function tryHard(): Promise<void> {
     const begun = performance.now()
     isTryingHard = true
-    take((await withStill(video, finder.findHard)) ?? [])
+    const codes = await withStill(video, finder.findHard)
+    if (codes?.length) take(codes)
     await new Promise((resolve) => setTimeout(resolve, Math.max(HARD_AFTER_MS, performance.now() - begun)))
     isTryingHard = false
   }
