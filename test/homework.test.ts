@@ -147,6 +147,12 @@ test('of two sheets in the picture neither is marked, until one is gone', async 
   const [below, above] = ['丁诺', '苏睿'].map((name) => room.school.homework.codeOf(name)) as [string, string]
   await press(page, '开始扫码收作业')
   await page.getByText('名单将实时点亮更新').waitFor()
+  // The camera comes back, and its picture does not move at once.
+  await page.locator('video').evaluate(async (video: HTMLVideoElement) => {
+    video.srcObject = await navigator.mediaDevices.getUserMedia({ video: true })
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    await video.play()
+  })
   await lay(page, 1, above, below)
   await page.getByText('画面里有两份作业的二维码，请只留一份').waitFor()
   await wait(3000)

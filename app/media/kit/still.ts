@@ -16,11 +16,12 @@ declare const VideoFrame: new (shown: HTMLVideoElement) => ImageBitmap & VideoPi
 const WIDEST = 1920
 
 /**
- * Lets `use` work with what a video shows now; undefined where its camera has closed meanwhile. To take the picture costs nothing,
- * whereas drawing it takes an old PC 50 ms and more.
+ * Lets `use` work with what a video shows now; undefined where it shows nothing, as when its camera has closed. To take the picture
+ * costs nothing, whereas drawing it takes an old PC 50 ms and more.
  */
 export async function withStill<Result>(shown: HTMLVideoElement, use: (still: Still) => Promise<Result>): Promise<Result | undefined> {
-  if (shown.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return undefined
+  // A video that has another camera and does not play yet says that it has a picture, and gives none.
+  if (shown.paused || shown.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return undefined
   const picture = new VideoFrame(shown)
   try {
     return await use({ picture, width: shown.videoWidth, height: shown.videoHeight })

@@ -8,8 +8,7 @@ const greying = createGreying()
 let last: Promise<unknown> = Promise.resolve()
 
 async function search({ still, isThorough }: { still: Still; isThorough: boolean }): Promise<void> {
-  const greys = await greying(still)
-  still.picture.close()
+  const greys = await greying(still).finally(() => still.picture.close())
   postMessage(findCodes(greys, { isThorough }))
 }
 
