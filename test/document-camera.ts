@@ -35,6 +35,17 @@ export const light = (page: Frame, grey: number, side = 0): Promise<void> =>
 /** Darkens the classroom: a cheap camera adds grain to each of its pictures from then on. */
 export const dim = (page: Frame): Promise<void> => page.evaluate(() => stand.dim())
 
+/** Pulls out the camera. It can be opened again at once. */
+export const unplug = (page: Frame): Promise<void> =>
+  page.evaluate(() => {
+    const stream = document.querySelector('video')?.srcObject as MediaStream
+    for (const track of stream.getVideoTracks()) {
+      track.stop()
+      // Only a camera that goes by itself says so.
+      track.dispatchEvent(new Event('ended'))
+    }
+  })
+
 /** What lies there now, as a picture's file. */
 export const photoOf = async (page: Frame): Promise<Buffer> =>
   Buffer.from((await page.evaluate(() => stand.photo())).split(',')[1] ?? '', 'base64')

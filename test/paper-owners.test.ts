@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { dim, lay, light, photoOf, playDocumentCamera, push, sheetsOn } from './document-camera'
+import { dim, lay, light, photoOf, playDocumentCamera, push, sheetsOn, unplug } from './document-camera'
 import { openHomePage } from './main-window'
 import type { Room, RoomOptions } from './room'
 
@@ -115,6 +115,13 @@ test('papers with codes, torn ones among them, go to those who handed them in, h
   await page.getByRole('alert').getByText(twoSheets).waitFor()
   await lay(page, 1, codeOf('王一诺'), 'https://books.example/3')
   await isIn(page, '王一诺')
+
+  // Somebody pulls out the camera's cable, and nothing is photographed before it is back.
+  await lay(page, 0)
+  await unplug(page)
+  await page.locator('.scan').getByText('打开摄像头后再放作业').waitFor()
+  await press(page, '打开摄像头')
+  await page.getByText('请放上作业').waitFor()
 
   await press(page, '暂停拍照')
   await lay(page, 4, codeOf('刘子墨'))

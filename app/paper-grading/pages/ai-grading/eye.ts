@@ -5,7 +5,7 @@ import { bridge } from './bridge'
 import { keepPhoto } from './keep-photo'
 import { glanceAt, shownVideo } from './pictures'
 import { pauseCapture } from './progress'
-import { draw, isCapturing, isShown, nextStudent, page, safe, sayTrouble, session } from './state'
+import { draw, isCapturing, isShown, nextStudent, page, safe, say, sayTrouble, session } from './state'
 import { Doubt, type DuePhoto, type Way } from './way'
 import { wayNow, ways } from './ways'
 
@@ -31,6 +31,7 @@ export const camera: Camera = createCamera({
       timer = isOn ? setInterval(() => void look(), LOOK_MS) : undefined
       glanceAt(isOn ? state.stream : undefined)
       if (isOn) lookAnew(state)
+      else sayUnseen()
     }
     draw()
   },
@@ -71,6 +72,11 @@ export function learnStandAnew(): void {
   for (const way of Object.values(ways)) way.lookAnew(false)
 }
 
+/** What was said last of the stand is no longer true once nobody looks. */
+function sayUnseen(): void {
+  if (isCapturing() && !page.isActing) say('摄像头没有打开', '打开摄像头后再放作业')
+}
+
 async function look(): Promise<void> {
   const shown = shownVideo()
   const isIdle = !isShown() || page.isSending || page.isActing || page.panel !== 'capture' || performance.now() < notBefore
@@ -80,6 +86,7 @@ async function look(): Promise<void> {
     const way = wayNow()
     const due = await way.look(shown)
     if (due) await take(way, due)
+    else if (!wasOn) sayUnseen()
   } catch (error) {
     safe(() => {
       throw error
