@@ -193,12 +193,14 @@ async function ask(own: Sheet): Promise<void> {
 /** Says what to do where no code is read. */
 async function tellUnread(shown: HTMLVideoElement, grey: Uint8Array): Promise<void> {
   const { state } = await stand.look(shown, { isCollecting: false })
-  const own = ['covered', 'preview'].includes(state) ? findUnread(grey) : undefined
+  // While the stand is being learnt, whatever lies there may be a sheet.
+  const own = ['calibrating', 'covered', 'preview'].includes(state) ? findUnread(grey) : undefined
   if (!own) unread = undefined
   const lain = own ? performance.now() - own.since : 0
   if (own && lain >= own.hardAfter) tryHard(shown, own).catch((error) => console.warn('[papers]', error))
   if (own?.isTaken) return
-  if (lain >= UNREAD_MS) say('没有读到二维码', '放近、放平、开灯，或点右侧的姓名', { answer: { label: '选择学生', press: openSettings } })
+  if (lain >= UNREAD_MS && state !== 'calibrating')
+    say('没有读到二维码', '放近、放平、开灯，或点右侧的姓名', { answer: { label: '选择学生', press: openSettings } })
   else say('等待下一名学生放上作业', '请放上作业，二维码朝上放稳')
 }
 
