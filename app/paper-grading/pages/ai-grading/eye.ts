@@ -74,7 +74,7 @@ export function learnStandAnew(): void {
 
 /** What was said last of the stand is no longer true once nobody looks. */
 function sayUnseen(): void {
-  if (isCapturing() && !page.isActing) say('摄像头没有打开', '打开摄像头后再放作业')
+  if (isCapturing() && !page.isActing) say('摄像头没有打开', '打开摄像头后再放作业', { isHeldUp: true })
 }
 
 async function look(): Promise<void> {
