@@ -10,8 +10,8 @@ const THOUGHTS = /(?:^\s*|\n)<think>[\s\S]*?(?:<\/think>|$)|^(?:(?!<think>)[\s\S
 /** Tells a model where a turn, a box or an answer ends: `<|im_end|>`, `<eoa>`. */
 const CONTROL_TOKENS = /<\|[^|]*\|>|<｜[^｜]*｜>|<eo[a-z]>/g
 
-/** Removes what is not meant for people: a model's thoughts and control tokens. */
-export const withoutControlTokens = (answer: string): string => answer.replace(CONTROL_TOKENS, '').replace(THOUGHTS, '').trim()
+/** The answer without a model's thoughts and control tokens. */
+export const meantForPeople = (answer: string): string => answer.replace(CONTROL_TOKENS, '').replace(THOUGHTS, '').trim()
 
 export interface AnswerSection {
   text: string

@@ -8,7 +8,7 @@ export const TEX_COMMANDS = (
   'Gamma Delta Theta Lambda Xi Pi Sigma Upsilon Phi Psi Omega ' +
   'times div cdot pm mp ast star circ bullet oplus otimes odot le leq leqslant ge geq geqslant ne neq lt gt ll gg approx equiv sim simeq cong propto ' +
   'in notin ni subset subseteq subsetneq subsetneqq supset supseteq cup cap setminus complement emptyset varnothing forall exists nexists neg lnot land wedge lor vee ' +
-  'angle triangle square parallel nparallel perp parallelogram because therefore odot backsim prime degree infty partial nabla Re Im ell hbar ' +
+  'angle triangle square parallel nparallel perp parallelogram because therefore backsim prime degree infty partial nabla Re Im ell hbar ' +
   'to rightarrow leftarrow Rightarrow Leftarrow leftrightarrow Leftrightarrow longrightarrow rightleftharpoons uparrow downarrow nearrow searrow mapsto iff ' +
   'sum prod int iint iiint oint lim max min sup inf sin cos tan cot sec csc arcsin arccos arctan sinh cosh tanh log ln lg exp det dim gcd ' +
   'ldots cdots vdots ddots dots mid vert lvert rvert Vert lVert rVert lbrace rbrace langle rangle lfloor rfloor lceil rceil'
