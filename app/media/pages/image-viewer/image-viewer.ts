@@ -65,18 +65,24 @@ function show(next: View) {
   } else if (view.rotation) readFromTop(picture)
   picture.classList.toggle('sideways', next.rotation % 180 !== 0)
   element('zoom').textContent = `${next.zoom}%`
-  if (stage.matches('.strip')) {
-    const { scrollLeft, scrollTop } = stage
-    const growth = next.zoom / view.zoom
-    picture.style.cssText = `--zoom: ${next.zoom}`
-    stage.scrollTo(scrollLeft * growth + view.x - next.x, scrollTop * growth + view.y - next.y)
-    view = { ...next, x: 0, y: 0 }
-    return
-  }
+  view = stage.matches('.strip') ? scrollStrip(next) : movePicture(next)
+}
+
+/** Shows a strip as `next` has it. Where it stands is kept by the scrolled stage, and no longer by the view. */
+function scrollStrip(next: View): View {
+  const { scrollLeft, scrollTop } = stage
+  const growth = next.zoom / view.zoom
+  picture.style.cssText = `--zoom: ${next.zoom}`
+  stage.scrollTo(scrollLeft * growth + view.x - next.x, scrollTop * growth + view.y - next.y)
+  return { ...next, x: 0, y: 0 }
+}
+
+function movePicture(next: View): View {
   // The picture lies in the middle of its element, as large as that lets it be.
   const { offsetWidth, offsetHeight, naturalWidth, naturalHeight } = picture
   const scale = Math.min(offsetWidth / naturalWidth, offsetHeight / naturalHeight)
   const size = [naturalWidth * scale || offsetWidth, naturalHeight * scale || offsetHeight] as const
-  view = inSight(next, [stage.clientWidth, stage.clientHeight], size)
-  picture.style.transform = `translate(${view.x}px, ${view.y}px) rotate(${view.rotation}deg) scale(${view.zoom / 100})`
+  const { x, y, rotation, zoom } = inSight(next, [stage.clientWidth, stage.clientHeight], size)
+  picture.style.transform = `translate(${x}px, ${y}px) rotate(${rotation}deg) scale(${zoom / 100})`
+  return { x, y, rotation, zoom }
 }
