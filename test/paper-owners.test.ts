@@ -126,6 +126,11 @@ test('papers with codes, torn ones among them, go to those who handed them in, h
   await press(page, '暂停拍照')
   await lay(page, 4, codeOf('刘子墨'))
   await press(page, '继续收取')
+  // A pen comes to lie on the code after it was read, and before the photo.
+  await page.getByText('已识别：刘子墨').waitFor()
+  await lay(page, 4, { torn: codeOf('刘子墨') })
+  await page.getByText('没有读到二维码').waitFor()
+  await lay(page, 4, codeOf('刘子墨'))
   await isIn(page, '刘子墨')
   // A neighbour's copy of the same worksheet takes its place so quickly that nothing seems to have moved. Its code is torn.
   await lay(page, 7, { torn: codeOf('赵子涵') })
