@@ -25,8 +25,9 @@ interface Scene {
   ink?: number
   /** How much brighter a lamp makes the place, from 0 to 1 in each direction. */
   lamp?: (x: number, y: number) => number
-  /** How far the camera was pushed. The table under it has a grain. */
+  /** How far the camera was pushed. The table under it has a grain, or a bold pattern. */
   camera?: number
+  pattern?: number
   /** Somebody holds an arm over the stand, so far from the left. */
   arm?: number
 }
@@ -35,13 +36,13 @@ interface Scene {
 const chance = (...seeds: number[]) =>
   Math.abs(Math.sin(seeds.reduce((sum, seed, at) => sum + seed * (at * 37.7 + 12.9898), 1)) * 43758.5453) % 1
 
-function greyAt(x: number, y: number, { stand = 90, pupil = 0, push = 0, turn = 0, ink = 100, camera, arm }: Scene): number {
+function greyAt(x: number, y: number, { stand = 90, pupil = 0, push = 0, turn = 0, ink = 100, camera, pattern = 30, arm }: Scene): number {
   if (arm !== undefined && Math.abs(x - arm - y / 4) < 150 && y > 200) return 60 + 25 * Math.sin(y / 20)
   const [right, down] = [x - 640 - push, y - 360]
   const across = 310 + right * Math.cos(turn) + down * Math.sin(turn)
   const along = 330 + down * Math.cos(turn) - right * Math.sin(turn)
   if (!pupil || across < 0 || across >= 620 || along < 0 || along >= 660)
-    return camera === undefined ? stand : stand + 30 * chance(Math.floor((x + camera) / 40))
+    return camera === undefined ? stand : stand + pattern * chance(Math.floor((x + camera) / 40))
   const [line, letter] = [Math.floor(along / 22), Math.floor(across / 9)]
   const isInk = line % 2 ? letter < 45 && chance(line, letter) < 0.5 : letter > 30 && letter < 50 && chance(line, letter, pupil) < 0.3
   return isInk && line > 0 && line < 29 && letter > 3 ? ink : 225
@@ -225,6 +226,20 @@ test('a camera that somebody has pushed learns its stand anew, and takes no shee
   assert.equal(look(6, { camera: 25 }).at(-1), 'empty')
   assert.equal(look(5, { camera: 25, pupil: 1 }).at(-1), 'ready')
   assert.equal(look(3, { camera: 25 }).at(-1), 'empty')
+})
+
+test('a table with a pattern is no paper after a push to its camera, and only the first sheet on it may be taken for that', () => {
+  const cloth = { camera: 0, pattern: 90 }
+  const { gate, look } = looker()
+  assert.equal(look(5, cloth).at(-1), 'covered')
+  gate.learn()
+  look(5, cloth)
+  assert.deepEqual(look(12, { ...cloth, pupil: 1 }).filter(isPhoto), ['ready'])
+  look(3, cloth)
+  assert.deepEqual(look(12, { ...cloth, camera: 25 }).slice(-5), times(5, 'covered'))
+  // It was no push, since the stand is where it was.
+  assert.equal(look(3, cloth).at(-1), 'empty')
+  assert.deepEqual(look(12, { ...cloth, camera: 25 }).filter(isPhoto), ['ready'])
 })
 
 test('an arm that somebody holds over the stand is no paper, and a book whose pages still rise is one', () => {

@@ -27,6 +27,12 @@ const FULL = 3
 const NOISE = 1.2
 /** By which share of them a lamp that flickers changes the edges and lines of a picture, beside its noise. */
 const FLICKER = 0.1
+/** By which share a stand with a pattern becomes more or less uneven when its camera is pushed. */
+const AS_UNEVEN = 0.2
+/** By which share of itself a line of the pattern may have changed and still be where it was. */
+const UNCHANGED = 1 / 6
+/** The share of the pattern that lies beside a sheet at least. After a push less is where it was. */
+const KEPT = 0.25
 /** Pictures are only so exact. */
 const LEAST = 0.25
 /** Below this share of the light a picture is none at all, as when a camera fails for a moment. */
@@ -55,18 +61,26 @@ function changeSince(before: Frame, frame: Frame, light = lightSince(before, fra
 }
 
 /**
- * How much the most uneven points differ from the middle between their neighbours, beside the given share of even more uneven
- * ones. Light is even, or grows evenly from point to point, and so counts for nothing.
+ * How much each point differs from the middle between its neighbours. Light is even, or grows evenly from point to point, and so
+ * counts for nothing. Nor do the points at the border.
  */
-function unevenness(frame: Frame, beside = 0): number {
+function bends(frame: Frame): Float32Array {
   const width = Math.round(Math.sqrt((frame.length * 4) / 3))
+  const found = new Float32Array(frame.length)
   const bend = (at: number, step: number) => Math.abs((frame[at] ?? 0) - ((frame[at - step] ?? 0) + (frame[at + step] ?? 0)) / 2)
-  // How many points there are of each unevenness, in quarters of a grey level. To sort them all would take most of the time.
-  const counts = new Uint32Array(1024)
   for (let at = width; at < frame.length - width; at++) {
     const column = at % width
-    if (column === 0 || column === width - 1) continue
-    const level = Math.min(1023, Math.round(Math.max(bend(at, 1), bend(at, width)) * 4))
+    if (column > 0 && column < width - 1) found[at] = Math.max(bend(at, 1), bend(at, width))
+  }
+  return found
+}
+
+/** How much the most uneven points differ from their neighbours, beside the given share of even more uneven ones. */
+function unevenness(frame: Frame, beside = 0): number {
+  // How many points there are of each unevenness, in quarters of a grey level. To sort them all would take most of the time.
+  const counts = new Uint32Array(1024)
+  for (const bend of bends(frame)) {
+    const level = Math.min(1023, Math.round(bend * 4))
     counts[level] = (counts[level] ?? 0) + 1
   }
   const [first, most] = [frame.length * beside, frame.length * MOST_UNEVEN]
@@ -122,6 +136,24 @@ export function mayBeStand(frame: Frame, stand: Frame | undefined): boolean {
   const before = unevenness(stand)
   const most = before < EVEN ? before * 1.2 + 1 : Math.max(before * 0.4, EVEN)
   return unevenness(frame) < most * Math.min(1, lightSince(stand, frame))
+}
+
+/**
+ * Whether a picture may show a stand with a pattern after a push to the camera: it is about as uneven, and little of the pattern is
+ * where it was. Beside a sheet much of it is.
+ */
+export function mayBePushed(frame: Frame, stand: Frame): boolean {
+  const before = unevenness(stand)
+  const light = lightSince(stand, frame)
+  if (before < EVEN || Math.abs(unevenness(frame) / (before * light) - 1) > AS_UNEVEN) return false
+  const [pattern, change] = [bends(stand), bends(changeSince(stand, frame, light))]
+  let [all, kept] = [0, 0]
+  for (const [at, bend] of pattern.entries()) {
+    if (bend < before / 2) continue
+    all += 1
+    if ((change[at] ?? 0) < bend * light * UNCHANGED) kept += 1
+  }
+  return kept < all * KEPT
 }
 
 /**
