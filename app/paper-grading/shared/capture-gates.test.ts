@@ -253,7 +253,7 @@ test('an arm that somebody holds over the stand is no paper, and a book whose pa
 })
 
 test('a picture that trembles or shakes delays the photo of a paper no longer than it must', () => {
-  const { gate, look } = looker({ stableFrames: 3, clearFrames: 2, threshold: 5, motionResetThreshold: 10, exposureTolerance: 4 })
+  const { gate, look } = looker({ stableFrames: 3, clearFrames: 2, threshold: 5, motionResetThreshold: 10 })
   look(4, {})
   const still = picture({ pupil: 1 })
   const trembling = still.map((grey, at) => grey + (at % 2 ? 11 : -11))
