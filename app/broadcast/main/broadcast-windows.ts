@@ -42,8 +42,10 @@ export interface BroadcastWindow {
   /** Whether the message has just come, and everybody looks at it. */
   isNew: boolean
   lifetime?: WindowLifetime
-  /** Windows that somebody has opened since, and that stand in front of this one. */
+  /** Windows that have come since, and that stand in front of this one. */
   inFront: Set<BrowserWindow>
+  /** Its film has lasted for longer than a message has: others come in front of it, instead of waiting for its end. */
+  letsOthersCome?: boolean
   /** Whether the page has its message. */
   isUp: boolean
   /** Since when its film plays, or its long picture is read, by the steady clock. */
@@ -200,11 +202,12 @@ export function createBroadcastWindows({
     // A page that dies has no such event.
     window.on('close', () => notePutAway(broadcast))
     window.on('minimize', () => {
-      announcer.pushToWindow(window, 'fullscreen-minimized')
+      announcer.pushToWindow(window, 'fullscreen-covered', true)
       queue().noteSeen(window)
       queue().release(window)
     })
     if (!fillsScreen(page)) reinforceWindowTopmost(window, { focus: !isBack })
+    if (fillsScreen(page)) standInFront(window, (one) => one !== broadcast && one.letsOthersCome === true)
     startTime(broadcast, patienceMs)
     return window
   }
@@ -239,13 +242,18 @@ export function createBroadcastWindows({
 
   /**
    * Lets a message's time run only while the class can read it, and not before its film or its long picture has ended. Counts it as
-   * seen from when it can be read. Call whenever that may have changed.
+   * seen from when it can be read, and lets others come once its own time would have been over. Call whenever that may have changed.
    */
   function keepTime(broadcast: BroadcastWindow) {
-    const { window, lifetime, isUp, goesOnSince = Number.NEGATIVE_INFINITY } = broadcast
+    const { window, lifetime, isUp, message, goesOnSince } = broadcast
     const isHidden = isCovered(broadcast)
-    lifetime?.standStill(isHidden || clock.steadyNow() - goesOnSince < LONGEST_SHOW_MS)
-    if (isUp && !isHidden) queue().noteSeen(window)
+    const hasGoneOn = goesOnSince === undefined ? undefined : clock.steadyNow() - goesOnSince
+    lifetime?.standStill(isHidden || (hasGoneOn ?? LONGEST_SHOW_MS) < LONGEST_SHOW_MS)
+    if (!isUp || isHidden) return
+    queue().noteSeen(window)
+    if (!hasGoneOn || hasGoneOn < getPopupDurationSeconds(message) * 1000) return
+    broadcast.letsOthersCome = true
+    queue().release(window)
   }
 
   /** Whether something stands in front of a message: what somebody has opened since, or the phone. */
@@ -268,19 +276,29 @@ export function createBroadcastWindows({
 
   /** Shows at once what somebody here wants to see. Meanwhile, the time of a message that fills the screen stands still. */
   function showWanted(message: BroadcastMessage): void {
-    const behind = live().filter(({ page, window }) => fillsScreen(page) && !window.isMinimized())
-    if (!behind.length) queue().enqueue(message, { next: true })
-    const wanted = behind.length ? showBroadcastWindow(message) : undefined
-    if (!wanted) return
+    const isTaken = live().some(({ page, window }) => fillsScreen(page) && !window.isMinimized())
+    if (!isTaken) queue().enqueue(message, { next: true })
+    const wanted = isTaken ? showBroadcastWindow(message) : undefined
+    if (wanted) standInFront(wanted, () => true)
+  }
+
+  /** Has the messages behind a new window that fills the screen wait for it: their time stands still, and their films pause. */
+  function standInFront(front: BrowserWindow, isBehind: (one: BroadcastWindow) => boolean): void {
+    const behind = live().filter((one) => fillsScreen(one.page) && one.window !== front && !one.window.isMinimized() && isBehind(one))
     for (const one of behind) {
-      one.inFront.add(wanted)
+      one.inFront.add(front)
+      announcer.pushToWindow(one.window, 'fullscreen-covered', true)
       keepTime(one)
     }
     const giveBack = () => {
-      for (const one of behind) if (one.inFront.delete(wanted) && !one.window.isDestroyed()) keepTime(one)
+      for (const one of behind) {
+        if (!one.inFront.delete(front) || one.window.isDestroyed()) continue
+        if (!one.inFront.size) announcer.pushToWindow(one.window, 'fullscreen-covered', false)
+        keepTime(one)
+      }
     }
-    wanted.once('closed', giveBack)
-    wanted.once('minimize', giveBack)
+    front.once('closed', giveBack)
+    front.once('minimize', giveBack)
   }
 
   function sendMessage(window: BrowserWindow, page: DisplayPage, message: BroadcastMessage) {

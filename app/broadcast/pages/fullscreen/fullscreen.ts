@@ -37,8 +37,14 @@ listen('broadcast-close-countdown', ({ seconds, waiting }) => {
   countDown(seconds * 1000, waiting)
   if (hasOwnCountdown) startOwnCountdown(seconds)
 })
-// A film is not heard while nobody can see it.
-listen('fullscreen-minimized', () => content.querySelector('video')?.pause())
+// A film is not heard while nobody can see it. It goes on after another message, but by hand after it was minimised.
+let interrupted: HTMLVideoElement | null = null
+listen('fullscreen-covered', (isCovered) => {
+  const film = content.querySelector('video')
+  if (!isCovered) return void interrupted?.play().catch((error) => console.warn('[film] does not go on:', error))
+  interrupted = film && !film.paused ? film : null
+  film?.pause()
+})
 void followFontSize('fullscreenFontSize', messageScale(screen))
 
 listen('fullscreen-data', (message) => {
