@@ -153,6 +153,16 @@ test('of two sheets in the picture neither is marked, until one is gone', async 
     await new Promise((resolve) => setTimeout(resolve, 1000))
     await video.play()
   })
+  // The PC sleeps for hours while a picture is searched.
+  await page.evaluate(async () => {
+    const clock = performance.now.bind(performance)
+    let asleep = 0
+    performance.now = () => clock() + asleep
+    for (let hour = 0; hour < 20; hour++) {
+      asleep += 3_600_000
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
+  })
   await lay(page, 1, above, below)
   await page.getByText('画面里有两份作业的二维码，请只留一份').waitFor()
   await wait(3000)

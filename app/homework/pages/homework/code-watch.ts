@@ -6,12 +6,18 @@ import { type Still, withStill } from '../../../media/kit/still'
  * the rest of the PC: a sheet full of writing is slow to search.
  */
 const PAUSE_MS = 60
+/** A look during which the PC was asleep has taken all night, and is not followed by as long a pause. */
+const LONGEST_PAUSE_MS = 3000
 /** After so long without any code those are searched for, too, that are hard to read, with pauses that are no shorter. */
 const HARD_AFTER_MS = 1500
 /** How often the picture is searched for all its codes, as long as one is seen there. */
 const SEARCH_ALL_MS = 1000
 /** How many looks there are between two reports. */
 const REPORT_EVERY = 10
+
+/** Pauses for as long as the work before has taken. */
+const pause = (took: number, least: number) =>
+  new Promise((resolve) => setTimeout(resolve, Math.min(LONGEST_PAUSE_MS, Math.max(least, took))))
 
 /**
  * Looks for codes in a live picture, as long as `isWanted` says. `found` hears of each picture which codes are seen there, and
@@ -47,11 +53,11 @@ export async function watchCodes(
     isTryingHard = true
     const codes = await withStill(video, finder.findHard)
     if (codes?.length) take(codes)
-    await new Promise((resolve) => setTimeout(resolve, Math.max(HARD_AFTER_MS, performance.now() - begun)))
+    await pause(performance.now() - begun, HARD_AFTER_MS)
     isTryingHard = false
   }
 
-  for (let looks = 0; isWanted(); await new Promise((resolve) => setTimeout(resolve, Math.max(PAUSE_MS, took)))) {
+  for (let looks = 0; isWanted(); await pause(took, PAUSE_MS)) {
     if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !video.videoWidth) continue
     const begun = performance.now()
     if (!isTryingHard && begun - lastSeenAt >= HARD_AFTER_MS) void tryHard()
