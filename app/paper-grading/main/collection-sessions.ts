@@ -400,8 +400,6 @@ export function createPaperGradingSessions({ clock, archive, grading, folder, ch
   }
 }
 
-export type PaperGradingSessions = ReturnType<typeof createPaperGradingSessions>
-
 const isOpen = (session: PaperCollectionSession | undefined): session is PaperCollectionSession =>
   session !== undefined && session.status !== 'finished'
 

@@ -34,7 +34,6 @@ async function refresh(): Promise<void> {
   }
   know({ context })
   if (!session()) rememberCamera(recallChoices())
-  draw()
   await updateProgress()
 }
 
@@ -68,7 +67,6 @@ function forgetClass(): void {
   forgetChoices()
   beginWord()
   typeCode('')
-  draw()
 }
 
 async function enter(key: string): Promise<void> {
@@ -130,7 +128,6 @@ function takeHost(state: PaperGradingHostState): void {
   poller.refresh()
   if (isShown() && !wasShown) wantState()
   if (isShown() && (!wasShown || !couldPreview)) maybePreview()
-  draw()
 }
 
 const act = (action: PresentationAction) => () =>

@@ -33,7 +33,6 @@ function setMode(mode: GradingMode): void {
   choose({ mode })
   allowPreview(true)
   maybePreview()
-  draw()
 }
 
 export function modelChoice(): TemplateResult {
