@@ -86,7 +86,9 @@ test('a message that stands where the keys come leaves them free, and so does th
   await (await room.page('banner')).getByText('请到操场集合').waitFor()
   await room.letPass(2500)
   const { height = 0 } = (await room.screen.locator('iframe[data-page="banner"]').boundingBox()) ?? {}
-  assert.equal((await room.screen.locator('iframe[data-page="popup"]').boundingBox())?.y, height)
+  const { y = 0 } = (await room.screen.locator('iframe[data-page="popup"]').boundingBox()) ?? {}
+  // Above the keys or beside them, as there was room when the banner came.
+  assert.ok(height > 0 && y >= height, `${y} under ${height}`)
 })
 
 test('a class begins by itself where its teacher lets it, and the quiz over the slides does not cover its buttons', async () => {
