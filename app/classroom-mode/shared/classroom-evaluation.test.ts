@@ -257,8 +257,9 @@ test('only the floor of a quiet room is kept of a microphone', () => {
   assert.equal(heard(-60, 'class', -25), -60)
   assert.equal(heard(-60, 'fan', -45, 'study'), -60)
   assert.equal(heard(-60, 'fan', -66), -66)
-  // Somebody has turned the microphone up.
+  // Somebody has turned the microphone up, or down: no class that takes breath is softer than its quiet room.
   assert.equal(heard(-80, 'fan', -52, 'study'), -52)
+  assert.equal(heard(-45, 'teacher', -50), -66)
   const { evaluation, hear } = listen('reading', 'choral', -90)
   for (const [sound, dbfs] of [
     ['fan', -60],
