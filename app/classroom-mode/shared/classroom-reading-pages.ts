@@ -1,6 +1,6 @@
 /** No line begins with these: where one more character has room, they stand at the end of the line before. */
-const CLOSING = /[\s，。、；：！？》」』）”’]/
-const OPENING = /[《「『（“‘]/
+const CLOSING = /[\s，。、；：！？\p{Pe}\p{Pf},.;:!?]/u
+const OPENING = /[\p{Ps}\p{Pi}]/u
 /** Letters, digits and what stands within a word, its phonetics or a number. */
 const IN_WORD = /[!-~\u00a0-\u1fff’]/
 

@@ -99,6 +99,7 @@ test('a line of a text is as long as it can be, and ends between words', () => {
   const linesOf = (text: string, columns: number) => readingPages(text, columns, 99, widthOf)[0]?.split('\n')
   assert.deepEqual(linesOf('university /ˌjuːnɪˈvɜːsəti/ n. 大学 work hard', 13), ['university ', '/ˌjuːnɪˈvɜːsəti/ n. 大学 ', 'work hard'])
   assert.deepEqual(linesOf('他说：“好。”', 5), ['他说：', '“好。”'])
+  assert.deepEqual(linesOf('早上好啊,他说了【好】', 4), ['早上好啊,', '他说了', '【好】'])
   assert.deepEqual(linesOf('床前明月光，  疑是地上霜。', 5), ['床前明月光，  ', '疑是地上霜。'])
   // Nothing but a word that is longer than a line is parted.
   assert.deepEqual(linesOf('pneumonia', 3), ['pneumo', 'nia'])
