@@ -11,7 +11,7 @@ const WORD = `[\\p{Script=Han}${MIDDLE_DOTS}]`
  * with a blank, 张　三. What no line may end or begin with belongs to it: a browser would part it from the name.
  */
 const NAMES = new RegExp(
-  `([（《“]*(?<!${WORD})(?:${DOTTED}|\\p{Script=Han}\u3000\\p{Script=Han}|\\p{Script=Han}{2,4})(?!${WORD})[，。、；：！？）》”]*)`,
+  `([\\p{Ps}\\p{Pi}"']{0,3}(?<!${WORD})(?:${DOTTED}|\\p{Script=Han}\u3000\\p{Script=Han}|\\p{Script=Han}{2,4})(?!${WORD})[\\p{Pe}\\p{Pf}\\p{Po}]*)`,
   'u',
 )
 
