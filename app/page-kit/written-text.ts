@@ -16,8 +16,13 @@ const NAMES = new RegExp(
 )
 
 /** A text in which no name is parted at the end of a line: whoever is called finds the own one at a glance. */
-export const wholeNames = (text: string): (string | TemplateResult)[] =>
-  text.split(NAMES).map((part, index) => (index % 2 ? html`<span class="unbroken">${part}</span>` : part))
+export const wholeNames = (text: string): (string | TemplateResult | TemplateResult[])[] =>
+  text
+    .split(NAMES)
+    .map((part, index) => (index % 2 ? html`<span class="unbroken">${part}</span>` : part.includes('://') ? link(part) : part))
+
+/** Lines may end behind the strokes of an address, or a browser would part its words and numbers. */
+const link = (text: string) => text.split(/(?<=[^/]\/)(?=[^/])/).map((part) => html`${part}<wbr>`)
 
 /** The same, in which lines with tabs are the rows of a table. */
 export function writtenText(text: string) {
