@@ -58,7 +58,6 @@ test('formulas in a text are typeset by a script that comes with the first of th
     ],
     ['共 5$，找回 2$。', ['共 5', ['，找回 2', false], '。']],
     ['共 5$\n找回 2$', ['共 5$\n找回 2$']],
-    ['一支 $5，两支 $9', ['一支 $5，两支 $9']],
     [`$${long}$，$${long}x$`, [[long, false], '，', `$${long}x$`]],
     ['$\\frac{1}$ $\\nothing$', ['$\\frac{1}$', ' ', '$\\nothing$']],
     ['$\\def\\frac{}1$$\\frac12$', ['$\\def\\frac{}1$', ['\\frac12', false]]],

@@ -101,6 +101,8 @@ export function createLibraryDialog({ dialog, list, changed, done }: LibraryDial
     )
   }
 
+  document.addEventListener('desktop-question-math-ready', () => dialog.open && draw())
+
   return {
     ids: () => [...chosen.keys()],
     open(name: string): void {

@@ -2,7 +2,7 @@ import { orThrow } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
-import { findTypesetterBy, renderDesktopQuestionText } from '../../../page-kit/question-text'
+import { findTypesetterBy, LONGEST_IN_TEXT, typesetFormulas } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { drawWindowHead } from '../../../page-kit/window-head'
 import type { AiModel, AiSolution, AiSolveTask } from '../../shared/ai-solve'
@@ -88,10 +88,10 @@ function offer(models: AiModel[]): void {
 
 function drawTexts(): void {
   if (!task) return
-  renderDesktopQuestionText(element('text'), task.questionText)
+  write(element('text'), task.questionText)
   const lines = task.options.map(({ key, text }) => {
     const line = document.createElement('p')
-    renderDesktopQuestionText(line, `${key}. ${text}`)
+    write(line, `${key}. ${text}`)
     return line
   })
   element('options').replaceChildren(...lines)
@@ -99,7 +99,13 @@ function drawTexts(): void {
   drawPreview()
 }
 
-const drawPreview = () => renderDesktopQuestionText(element('preview'), [answer.value, solution.value].filter(Boolean).join('\n\n'))
+const drawPreview = () => write(element('preview'), [answer.value, solution.value].filter(Boolean).join('\n\n'))
+
+/** Shows a text with its formulas as the class reads it in the question's own window, where prices are none. */
+function write(place: Element, text: string): void {
+  place.textContent = text
+  typesetFormulas(place, { longest: LONGEST_IN_TEXT })
+}
 
 /** Runs one thing at a time, for the question that was on view when it began. */
 async function work(act: (own: AiSolveTask) => Promise<void>): Promise<void> {

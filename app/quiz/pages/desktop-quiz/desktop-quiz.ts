@@ -208,7 +208,10 @@ everySecond(() => {
   drawTime()
   tellKeys()
 })
-document.addEventListener('desktop-question-math-ready', () => fitToScreen(area))
+document.addEventListener('desktop-question-math-ready', () => {
+  draw()
+  fitToScreen(area)
+})
 window.addEventListener('resize', () => fitToScreen(area))
 takeNoPress()
 draw()

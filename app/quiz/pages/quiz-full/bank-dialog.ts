@@ -144,6 +144,7 @@ export function createBankDialog({ dialogs, quiz, call }: { dialogs: Dialogs; qu
         )}
       </div>`,
   )
+  document.addEventListener('desktop-question-math-ready', dialogs.draw)
 
   return {
     open(wanted: 'active' | 'other', library?: QuizLibrary): void {
