@@ -202,8 +202,10 @@ test('a lamp that flickers and an exposure that sways keep neither the stand fro
 test('a sheet on top of the last one is told from it, and is due once it lies there alone', () => {
   const { gate, look } = looker()
   look(5, {})
-  assert.equal(look(99, { pupil: 1 }).at(-1), 'remove')
-  assert.equal(gate.isChanged(), false)
+  look(9, { pupil: 1 })
+  assert.equal(gate.hasLainLong(), false)
+  assert.equal(look(90, { pupil: 1 }).at(-1), 'remove')
+  assert.deepEqual([gate.isChanged(), gate.hasLainLong()], [false, true])
   assert.equal(look(6, { pupil: 2, push: 9 }).at(-1), 'remove')
   assert.equal(gate.isChanged(), true)
   look(2, {})

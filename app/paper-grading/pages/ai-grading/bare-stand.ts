@@ -39,6 +39,13 @@ export function watchStand(gate: ReturnType<typeof createPageCaptureGate>, size:
     /** Asks people to clear the stand. When the stand itself is not even, only they can tell it from a sheet. */
     askToClear: () => say('请先清空展台', '展台已经空了？请点“重新标定空展台”', { answer: { label: '重新标定空展台', press: gate.learn } }),
 
+    /** Says that the sheet was photographed and has to go. After a while it may also be the stand itself that was photographed. */
+    sayTaken(title: string, hint = ''): void {
+      const isChanged = gate.isChanged()
+      const next = gate.hasLainLong() ? '展台已空？请在“更多设置”重新标定' : hint
+      say(title, isChanged ? STAND_HINTS.unclear : next, { isHeldUp: isChanged })
+    },
+
     begin({ isNew }: { isNew: boolean }): void {
       if (isNew) gate.begin()
     },

@@ -53,10 +53,7 @@ function tell(state: string, next: PaperGradingStudent): void {
   if (isAsked) say(`这是${next.name}的作业吗？是就再按一次“手动补拍”`, '', { isHeldUp: true })
   else if (state === 'covered') stand.askToClear()
   else if (state !== 'remove') say(seatOf(next), HINTS[state] ?? '请放稳，正在准备拍照')
-  else
-    say(`${last?.student?.name ?? ''}：本份已拍，请取走后再放下一份`, gate.isChanged() ? STAND_HINTS.unclear : '', {
-      isHeldUp: gate.isChanged(),
-    })
+  else stand.sayTaken(`${last?.student?.name ?? ''}：本份已拍，请取走后再放下一份`)
 }
 
 export const bySeat: Way = {
