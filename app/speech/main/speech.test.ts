@@ -79,6 +79,8 @@ test('a voice says that there is a web address, and spells none', () => {
   const spoken = {
     '详见 https://www.school.edu.cn/notice?id=2026&from=class，请查看': '详见 网址，请查看',
     '网址：www.school.cn/a（家长填写）': '网址（家长填写）',
+    '打开 https://school.cn/a?b=1, 再登录': '打开 网址, 再登录',
+    '<a href="https://school.cn/">报名</a>': '<a href="网址">报名</a>',
     '<b>明天</b> 8:30': '<b>明天</b> 8:30',
   }
   assert.deepEqual(Object.keys(spoken).map(spokenWords), Object.values(spoken))

@@ -1,5 +1,5 @@
-/** With the word that mostly stands before it. */
-const WEB_ADDRESS = /(?:网址[:：]?\s*)?(?:https?:\/\/|www\.)[!-~]+/gi
+/** With the word that mostly stands before it, and without the comma behind it, at which the voice pauses. */
+const WEB_ADDRESS = /(?:网址[:：]?\s*)?(?:https?:\/\/|www\.)[^\s"<>\u0080-\uffff]*[\w/]/gi
 
 /** What a voice is given of a text. It would spell a web address, letter by letter. */
 export const spokenWords = (text: string): string =>
