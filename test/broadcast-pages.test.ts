@@ -521,7 +521,13 @@ test('no name is parted, and pasted columns stay below each other', async () => 
     { length: 40 },
     (_, index) => `${'王李张刘陈杨赵'[index % 7]}${'浩子欣\u3000\u3000'[index % 5]}${'宇涵轩怡'[index % 4]}`,
   )
-  const content = ['日期\t上午\t下午', '1月18日\t道德与法治 8:30\t物理 14:00', names.join('、'), `${names.join(' ')} 欧阳修远`].join('\n')
+  const content = [
+    '日期\t上午\t下午',
+    '1月18日\t道德与法治 8:30\t物理 14:00',
+    '\t请提前到考场。',
+    names.join('、'),
+    `${names.join(' ')} 欧阳修远`,
+  ].join('\n')
   for (const displayMode of ['banner', 'popup', 'fullscreen'] as const) {
     broadcasts.send({ displayMode, content: displayMode === 'banner' ? names.slice(0, 24).join('、') : content })
     const page = await room.page(displayMode)
@@ -547,6 +553,7 @@ test('no name is parted, and pasted columns stay below each other', async () => 
     assert.deepEqual(parted, [], displayMode)
     assert.ok(seen >= 24, displayMode)
     assert.equal(columns[0], columns[1], displayMode)
+    assert.equal(await page.locator('.pasted-table', { hasText: '请提前' }).count(), 0, displayMode)
     await page.evaluate((name) => desktop.tell(`close-${name}`), displayMode)
     await room.gone(displayMode)
   }

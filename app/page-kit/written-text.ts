@@ -35,7 +35,8 @@ export function writtenText(text: string) {
   return blocks.map((lines) => (isRow(lines[0]) ? table(lines) : wholeNames(lines.join('\n'))))
 }
 
-const isRow = (line = '') => line.includes('\t')
+/** A tab before the first word only sets in a paragraph, or code. */
+const isRow = (line = '') => line.trimStart().includes('\t')
 
 function table(lines: readonly string[]) {
   const rows = lines.map((line) => line.split('\t').map((cell) => cell.trim()))
