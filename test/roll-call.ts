@@ -14,7 +14,7 @@ export async function openRoom(args: string[] = [], more: Pick<RoomOptions, 'sch
 function hurry() {
   if (!location.pathname.endsWith('/smart-attendance.html')) return
   const start = window.setTimeout
-  const startSoon = (run: () => void, ms = 0) => start(run, ms < 7000 ? ms / 10 : ms)
+  const startSoon = (run: () => void, ms = 0, ...given: unknown[]) => start(run, ms < 7000 ? ms / 10 : ms, ...given)
   window.setTimeout = startSoon as typeof start
 }
 
