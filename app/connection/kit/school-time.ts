@@ -32,10 +32,14 @@ export function onSchoolDay(run: (before: string) => void): void {
   listen('class-day-changed', look)
 }
 
-if (hasChannels) {
-  follow(ask('get-clock-ahead'), 'clock-ahead', (told) => {
-    if (told === ahead) return
-    ahead = told
-    for (const run of changed) run()
-  })
+/** Asks anew what time it is at the school: for up to a second after somebody has set this PC's clock, a page does not know it. */
+export const askSchoolTime = (): Promise<void> =>
+  ask('get-clock-ahead').then(learn, (error) => console.warn('[school-time] not asked:', error))
+
+function learn(told: number): void {
+  if (told === ahead) return
+  ahead = told
+  for (const run of changed) run()
 }
+
+if (hasChannels) follow(ask('get-clock-ahead'), 'clock-ahead', learn)

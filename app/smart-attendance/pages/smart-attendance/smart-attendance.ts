@@ -1,8 +1,8 @@
 import { LABELS } from '../../../attendance/shared/attendance-plans'
-import { dayPart, isSamePart } from '../../../attendance/shared/records-now'
+import { type DayPart, dayPart, isSamePart } from '../../../attendance/shared/records-now'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { followOwnClass } from '../../../connection/kit/own-class'
-import { onSchoolTime, schoolTime } from '../../../connection/kit/school-time'
+import { askSchoolTime, onSchoolTime, schoolTime } from '../../../connection/kit/school-time'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { ask, listen, textForPeople } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
@@ -182,7 +182,7 @@ async function work(name: string, run: () => Promise<unknown>): Promise<void> {
   }
   state.working = ''
   view.drawPanel()
-  followTime()
+  void followTime()
 }
 
 /** Nothing of a test counts for the real roll: whatever follows it begins anew. */
@@ -200,24 +200,34 @@ function beginAnew(testMedia = ''): void {
  * Each part of the day has a roll call of its own. One that is on view when its part ends stays until it is sent, or until
  * nobody has touched it for ten minutes. A session of the school ends by itself.
  */
-function followTime(): void {
+async function followTime(): Promise<void> {
   const { call, working } = state
-  if (working || beginNewDay() || call.session.sessionId || call.testMedia) return
-  const now = dayPart(schoolTime())
+  if (working || (await beginNewDay()) || call.session.sessionId || call.testMedia) return
   const isUnsent = countUnsent(call) > 0
-  if (isSamePart(now, call.time) || (isUnsent && performance.now() - touchedAt < LEFT_MS)) return
+  if (isUnsent && performance.now() - touchedAt < LEFT_MS) return
+  if (!(await isOver((now) => isSamePart(now, call.time))) || state.working || call !== state.call) return
   beginAnew()
-  if (isUnsent) say(`已到${LABELS[now.part]}时段，请重新点名。`)
+  if (isUnsent) say(`已到${LABELS[state.call.time.part]}时段，请重新点名。`)
 }
 
 /** Begins anew on a new day, because nothing that was marked yesterday counts today. Returns whether it has. */
-function beginNewDay(): boolean {
-  const { session, time, testMedia, attendees } = state.call
-  if (session.sessionId || time.date === dayPart(schoolTime()).date) return false
-  beginAnew(testMedia)
+async function beginNewDay(): Promise<boolean> {
+  const { call } = state
+  if (call.session.sessionId || !(await isOver(({ date }) => date === call.time.date)) || call !== state.call) return false
+  beginAnew(call.testMedia)
   // A page that has just opened learns only now which day it is at the school.
-  if (attendees.length) say('新的一天开始了，请重新点名。')
+  if (call.attendees.length) say('新的一天开始了，请重新点名。')
   return true
+}
+
+/**
+ * Whether the time of a roll call is over. Somebody may have set this PC's clock a moment ago, and all marks would be lost by that: the
+ * school's time is asked anew before anything is over.
+ */
+async function isOver(isStill: (now: DayPart) => boolean): Promise<boolean> {
+  if (isStill(dayPart(schoolTime()))) return false
+  await askSchoolTime()
+  return !isStill(dayPart(schoolTime()))
 }
 
 /** Opens the camera. A test with a picture or video ends then. */
@@ -255,7 +265,7 @@ function detect(): Promise<unknown> {
 }
 
 async function confirmAndSubmitResults(): Promise<void> {
-  if (beginNewDay()) return
+  if (await beginNewDay()) return
   const { call } = state
   const { present, late, leave, absent, unknown } = summarize(call)
   if (call.testMedia) {
