@@ -11,16 +11,25 @@ const TICK_MS = 1000
 
 /**
  * Brings to the school what a class has said without being asked, as it does with the answers to a question: each commit outlasts a
- * restart, and is sent while its class is logged in until the school has answered. `name` names the files.
+ * restart, and is sent while its class is logged in until the school has answered. `name` names the files. What these hold counts only
+ * if it `isWhole`: a damaged commit would keep back all others.
  */
 export function createKeptQueue<Commit extends { id: string }>(
   core: Core,
-  { connection, name, ...rules }: { connection: Connection; name: string } & Pick<CommitQueueRules<Commit>, 'send' | 'full'>,
+  {
+    connection,
+    name,
+    isWhole,
+    ...rules
+  }: { connection: Connection; name: string; isWhole: (stored: Fields) => boolean } & Pick<CommitQueueRules<Commit>, 'send' | 'full'>,
 ) {
   type Kept = Pick<KeptConfirmations<unknown, unknown, Commit>, 'pending' | 'lastResult' | 'lastDiscard'>
   const { clock, quit } = core
   const read = ({ pending }: Fields): Kept => ({
-    pending: list(pending).filter((each): each is PendingCommit<Commit> => text(fields(fields(each).payload).id) !== ''),
+    pending: list(pending).filter((each): each is PendingCommit<Commit> => {
+      const stored = fields(fields(each).payload)
+      return text(stored.id) !== '' && isWhole(stored)
+    }),
     lastResult: null,
     lastDiscard: null,
   })

@@ -9,7 +9,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { told } from '../../desktop/main/told'
 import { chinaDate, chinaDateTime } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
-import { text } from '../../desktop/shared/read'
+import { type Fields, isFields, text } from '../../desktop/shared/read'
 import type { Registrations } from '../../registration/main'
 import { type Mark, markBeside } from '../shared/attendance-mark'
 import type { AttendanceNow, RollOnItsWay, SmartAttendanceResult, SmartAttendanceResultSubmission, Submitted } from '../shared/channels'
@@ -55,7 +55,7 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
   const awaited = new Map<string, Submitted | undefined>()
   /** When the rolls with an `ownTime` were handed over since the client has started, by the clock that nobody sets. */
   const handedOverAt = new Map<string, number>()
-  const queue = confirmations.keep<Roll>({ name: 'roll-call', full: '待同步考勤较多，请先联网同步', send })
+  const queue = confirmations.keep<Roll>({ name: 'roll-call', isWhole, full: '待同步考勤较多，请先联网同步', send })
 
   async function send(roll: Roll): Promise<SchoolAnswer> {
     // A sheet that waits, too, must not take the place of what the roll says later.
@@ -197,6 +197,13 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
     },
   }
 }
+
+/** Whether a roll from the disk has all that it is sent by. */
+const isWhole = ({ takenAt, ownTime = 0, marks, results }: Fields): boolean =>
+  [takenAt, ownTime].every((time) => typeof time === 'number' && !Number.isNaN(new Date(time).getTime())) &&
+  isFields(marks) &&
+  Array.isArray(results) &&
+  [...Object.values(marks), ...results].every(isFields)
 
 const notSent = (cause: SchoolFailure): SchoolFailed => ({ success: false, message: '', data: undefined, status: 0, cause })
 
