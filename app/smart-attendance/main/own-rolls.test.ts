@@ -91,7 +91,18 @@ function openClass(context: TestContext) {
   }
   const atSchool = () => records.map(({ student_id, status, session_type }) => `${student_id} ${status} ${session_type}`)
   return {
-    ...{ school, register, ended, atSchool, start, records, time, clock: pc.clock, folder: join(pc.userData, 'roll-call-confirmation') },
+    ...{
+      school,
+      register,
+      ended,
+      atSchool,
+      start,
+      end,
+      records,
+      time,
+      clock: pc.clock,
+      folder: join(pc.userData, 'roll-call-confirmation'),
+    },
     restart() {
       end()
       return start()
@@ -219,17 +230,19 @@ test("a roll that was taken by a wrong clock gets the school's time, also after 
 })
 
 test('a damaged roll on the disk keeps back none of the others', async (context) => {
-  const { start, restart, school, atSchool, folder, pass } = openClass(context)
+  const { start, end, school, atSchool, folder, pass } = openClass(context)
   school.isAway = true
   await start().handOver(roll({ 1: 'late' }))
+  end()
   const [file = ''] = readdirSync(folder)
   const { pending } = JSON.parse(readFileSync(join(folder, file), 'utf8'))
   const [{ payload }] = pending
-  const damaged = [{ takenAt: null }, { marks: undefined }, { marks: { 1: null } }, { results: {} }, { results: [null] }, { ownTime: 'x' }]
-  const all = [...damaged.map((fault, id) => ({ payload: { ...payload, ...fault, id: `${id}` } })), ...pending]
+  const other = { ...payload, results: [{ studentId: '2', status: 'late' }] }
+  const faults = [{ marks: undefined }, { marks: { 2: null } }, { takenAt: null }, { ownTime: 'x' }, { results: {} }, { results: [null] }]
+  const all = [...faults.map((fault, id) => ({ payload: { ...other, ...fault, id: `${id}` } })), ...pending]
   writeFileSync(join(folder, file), JSON.stringify({ pending: all }))
   school.isAway = false
-  restart()
+  start()
   await pass(MINUTE)
   assert.deepEqual(atSchool(), ['1 late manual'])
 })
