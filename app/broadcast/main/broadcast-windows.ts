@@ -44,8 +44,6 @@ export interface BroadcastWindow {
   lifetime?: WindowLifetime
   /** Windows that have come since, and that stand in front of this one. */
   inFront: Set<BrowserWindow>
-  /** Its film has lasted for longer than a message has: others come in front of it, instead of waiting for its end. */
-  letsOthersCome?: boolean
   /** Whether the page has its message. */
   isUp: boolean
   /** Since when its film plays, or its long picture is read, by the steady clock. */
@@ -207,7 +205,8 @@ export function createBroadcastWindows({
       queue().release(window)
     })
     if (!fillsScreen(page)) reinforceWindowTopmost(window, { focus: !isBack })
-    if (fillsScreen(page)) standInFront(window, (one) => one !== broadcast && one.letsOthersCome === true)
+    // A reminder that is still heard ends in its time, whatever covers it.
+    if (fillsScreen(page)) standInFront(window, ({ priority }) => priority === 'immediate')
     startTime(broadcast, patienceMs)
     return window
   }
@@ -251,9 +250,7 @@ export function createBroadcastWindows({
     lifetime?.standStill(isHidden || (hasGoneOn ?? LONGEST_SHOW_MS) < LONGEST_SHOW_MS)
     if (!isUp || isHidden) return
     queue().noteSeen(window)
-    if (!hasGoneOn || hasGoneOn < getPopupDurationSeconds(message) * 1000) return
-    broadcast.letsOthersCome = true
-    queue().release(window)
+    if (hasGoneOn && hasGoneOn >= getPopupDurationSeconds(message) * 1000) queue().release(window)
   }
 
   /** Whether something stands in front of a message: what somebody has opened since, or the phone. */
@@ -286,8 +283,9 @@ export function createBroadcastWindows({
   function standInFront(front: BrowserWindow, isBehind: (one: BroadcastWindow) => boolean): void {
     const behind = live().filter((one) => fillsScreen(one.page) && one.window !== front && !one.window.isMinimized() && isBehind(one))
     for (const one of behind) {
+      // Said again, it would make the page forget that its film has yet to go on.
+      if (!one.inFront.size) announcer.pushToWindow(one.window, 'fullscreen-covered', true)
       one.inFront.add(front)
-      announcer.pushToWindow(one.window, 'fullscreen-covered', true)
       keepTime(one)
     }
     const giveBack = () => {

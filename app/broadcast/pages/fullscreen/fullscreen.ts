@@ -42,7 +42,8 @@ let interrupted: HTMLVideoElement | null = null
 listen('fullscreen-covered', (isCovered) => {
   const film = content.querySelector('video')
   if (!isCovered) return void interrupted?.play().catch((error) => console.warn('[film] does not go on:', error))
-  interrupted = film && !film.paused ? film : null
+  // One that waits for another sound, or for its line, has yet to play.
+  interrupted = film && (!film.paused || film.matches('[data-held-back]') || !film.played.length) ? film : null
   film?.pause()
 })
 void followFontSize('fullscreenFontSize', messageScale(screen))
