@@ -35,7 +35,7 @@ function setMode(mode: GradingMode): void {
   maybePreview()
 }
 
-export function modelChoice(): TemplateResult {
+function modelChoice(): TemplateResult {
   const { model: chosen, models, modelsState } = choices()
   return html`<select class="input" aria-label="批改模型" ?disabled=${isOpen() || page.isActing}
   @change=${(event: Event) => choose({ model: valueIn(event) })}>
