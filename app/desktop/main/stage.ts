@@ -32,6 +32,8 @@ export interface Appearance {
   place?: Rectangle
   /** Nothing else is seen beside it. */
   fillsScreen?: boolean
+  /** It has had its own time and goes on all the same, as a film does: what the class is asked may stand in front of it. */
+  givesWay?: boolean
 }
 
 const LEFT_IN_PEACE: readonly Appearance['kind'][] = ['exam', 'call']

@@ -1,0 +1,38 @@
+/** How long what somebody has chosen for a list, a form or a roll waits for its end. */
+export const CHOICE_LEFT_MS = 10 * 60_000
+/** How long a text or a recording waits that only its writer should read, hear or send. */
+export const WORDS_LEFT_MS = 5 * 60_000
+/** A code is typed to be used at once. */
+export const CODE_LEFT_MS = 60_000
+
+/**
+ * Calls `forget` once nobody has touched this page for `after` milliseconds. Forty children share the board: what one of them has left
+ * half done is not for the next one to read or to send. `isAtWork` says that something goes on that nobody has to touch, such as
+ * sending; the time begins anew then.
+ */
+export function whenLeft(after: number, forget: () => void, isAtWork = () => false): void {
+  let touchedAt = performance.now()
+  let timer = 0
+  /** Nothing is there to be forgotten before the next touch. */
+  let isForgotten = true
+
+  function wait() {
+    clearTimeout(timer)
+    timer = window.setTimeout(look, touchedAt + after - performance.now())
+  }
+  function look() {
+    if (isForgotten) return
+    if (isAtWork()) touchedAt = performance.now()
+    if (performance.now() - touchedAt < after) return wait()
+    isForgotten = true
+    forget()
+  }
+  function touch() {
+    // A PC that has slept overnight wakes up with its timers where they were: the next one's touch comes before their end.
+    look()
+    touchedAt = performance.now()
+    isForgotten = false
+    wait()
+  }
+  for (const kind of ['pointerdown', 'keydown', 'input']) window.addEventListener(kind, touch, { capture: true })
+}
