@@ -8,13 +8,14 @@ export const CODE_LEFT_MS = 60_000
 /**
  * Calls `forget` once nobody has touched this page for `after` milliseconds. Forty children share the board: what one of them has left
  * half done is not for the next one to read or to send. `isAtWork` says that something goes on that nobody has to touch, such as
- * sending; the time begins anew then.
+ * sending; the time begins anew then. `place` is for a part that ends by itself, whatever else is touched: a code with its keys, to
+ * which the next child would add its own.
  */
-export function whenLeft(after: number, forget: () => void, isAtWork = () => false): void {
+export function whenLeft(after: number, forget: () => void, isAtWork = () => false, place: Node = document): void {
   let touchedAt = performance.now()
   let timer = 0
   /** Nothing is there to be forgotten before the next touch. */
-  let isForgotten = true
+  let isForgotten = false
 
   function wait() {
     clearTimeout(timer)
@@ -22,17 +23,25 @@ export function whenLeft(after: number, forget: () => void, isAtWork = () => fal
   }
   function look() {
     if (isForgotten) return
-    if (isAtWork()) touchedAt = performance.now()
-    if (performance.now() - touchedAt < after) return wait()
-    isForgotten = true
-    forget()
+    if (performance.now() - touchedAt >= after) {
+      if (!isAtWork()) {
+        isForgotten = true
+        return forget()
+      }
+      touchedAt = performance.now()
+    }
+    wait()
   }
-  function touch() {
+  function touch({ target }: Event) {
     // A PC that has slept overnight wakes up with its timers where they were: the next one's touch comes before their end.
     look()
+    if (!place.contains(target as Node)) return
     touchedAt = performance.now()
     isForgotten = false
     wait()
   }
-  for (const kind of ['pointerdown', 'keydown', 'input']) window.addEventListener(kind, touch, { capture: true })
+  // A press that the page makes itself, for one of several fingers, is a click alone.
+  for (const kind of ['pointerdown', 'click', 'keydown', 'input']) window.addEventListener(kind, touch, { capture: true })
+  // The page may have come with something that was kept for it.
+  wait()
 }
