@@ -125,7 +125,7 @@ export async function buildApp(out: string) {
     }),
     build({
       ...common,
-      entryPoints: ['app/page-kit/typesetter.ts'],
+      entryPoints: ['app/question-text/kit/typesetter.ts'],
       outdir: join(out, 'assets'),
       platform: 'browser',
       target: 'chrome108',

@@ -1,6 +1,6 @@
 import { chinaDate } from '../../app/desktop/shared/china-time'
-import { isBlank } from '../../app/desktop/shared/markup'
 import { fields, firstText, list, number, text } from '../../app/desktop/shared/read'
+import { isBlank } from '../../app/question-text/shared/markup'
 import { sameAnswer } from '../../app/questions/shared/daily-practice'
 import type { Ground } from '../ground'
 import { ok, refuse } from '../http'

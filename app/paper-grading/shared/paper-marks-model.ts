@@ -1,5 +1,5 @@
-import { escapeMarkup } from '../../desktop/shared/escape-markup'
 import { fields, list } from '../../desktop/shared/read'
+import { escapeMarkup } from '../../question-text/shared/escape-markup'
 
 /**
  * Part of a photo: x, y, width and height, in thousandths of its width and of its height, whatever shape it has.

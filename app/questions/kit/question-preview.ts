@@ -1,5 +1,5 @@
 import { ref } from 'lit-html/directives/ref.js'
-import { LONGEST_IN_TEXT, renderDesktopQuestionText } from '../../page-kit/question-text'
+import { LONGEST_IN_TEXT, renderDesktopQuestionText } from '../../question-text/kit/question-text'
 import { previewText } from '../shared/question-library'
 
 /** Fills an element of a list with the beginning of a question. Draw the list again at `desktop-question-math-ready`. */

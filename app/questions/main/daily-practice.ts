@@ -7,9 +7,9 @@ import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { outcomeOf } from '../../desktop/main/told'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { pictureSources } from '../../desktop/shared/markup'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
+import { pictureSources } from '../../question-text/shared/markup'
 import type { Attempt } from '../shared/channels'
 import {
   type DailyAttemptResult,

@@ -1,9 +1,9 @@
 import type { Connection } from '../../connection/main/connection'
 import { bearer, isAccepted } from '../../connection/shared/envelope'
 import type { Pictures } from '../../desktop/main/pictures'
-import { OWN_PICTURE } from '../../desktop/shared/markup'
 import { orThrow } from '../../desktop/shared/outcome'
 import { imageFormat, LEGIBLE, MAX_BYTES } from '../../desktop/shared/pictures'
+import { OWN_PICTURE } from '../../question-text/shared/markup'
 
 /** A phone's photo takes so long on a school's line. */
 const PATIENCE_MS = 30_000

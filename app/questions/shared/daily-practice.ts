@@ -1,5 +1,5 @@
-import { pictureSources, readWritten, textOf } from '../../desktop/shared/markup'
 import { fields, first, firstText, isFields, list, number, text, word } from '../../desktop/shared/read'
+import { pictureSources, readWritten, textOf } from '../../question-text/shared/markup'
 import { asText } from './pushed-question'
 import { type BankOption, type ClassLibrary, readOptions } from './question-library'
 

@@ -1,3 +1,4 @@
+import { type Fields, fields, firstPresent, firstTruthy, isFields, list } from '../../desktop/shared/read'
 import {
   addsNothing,
   asMarkup,
@@ -10,8 +11,7 @@ import {
   pictureSources,
   textOf,
   wordsIn,
-} from '../../desktop/shared/markup'
-import { type Fields, fields, firstPresent, firstTruthy, isFields, list } from '../../desktop/shared/read'
+} from '../../question-text/shared/markup'
 
 /** One question that a teacher has sent, as everything in the client knows it. */
 export interface DesktopQuestion {

@@ -1,6 +1,6 @@
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
-import { readWritten } from '../../desktop/shared/markup'
 import { type Fields, fields, first, firstText, isFields, list, text } from '../../desktop/shared/read'
+import { readWritten } from '../../question-text/shared/markup'
 import { asText, letterOf, type QuestionOption } from './pushed-question'
 
 /** The class's own libraries: of one of its teachers, and of its school. */

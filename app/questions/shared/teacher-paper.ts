@@ -1,5 +1,5 @@
-import { textAsMarkup } from '../../desktop/shared/markup'
 import { type Fields, fields, first, firstText, list, text, word } from '../../desktop/shared/read'
+import { textAsMarkup } from '../../question-text/shared/markup'
 import { arePrinted, type DesktopQuestion, normalizeQuestion } from './pushed-question'
 import type { QuestionDisplayMode } from './question-display'
 

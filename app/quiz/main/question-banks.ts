@@ -1,7 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
-import { readWritten } from '../../desktop/shared/markup'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
+import { readWritten } from '../../question-text/shared/markup'
 import type { Questions } from '../../questions/main'
 import {
   type BankFacets,

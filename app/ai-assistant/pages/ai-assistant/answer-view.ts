@@ -1,7 +1,7 @@
 import { Marked, type Tokens } from 'marked'
-import { escapeMarkup } from '../../../desktop/shared/escape-markup'
-import { typesetFormulas } from '../../../page-kit/question-text'
-import { safeHtml } from '../../../page-kit/safe-html'
+import { typesetFormulas } from '../../../question-text/kit/question-text'
+import { safeHtml } from '../../../question-text/kit/safe-html'
+import { escapeMarkup } from '../../../question-text/shared/escape-markup'
 import { type AnswerSection, protectFormulas, restoreFormulas, splitAnswer } from '../../shared/answer-text'
 
 /** Markup that means something in a school's text; any other is shown as it was written, such as `List<String>`. */

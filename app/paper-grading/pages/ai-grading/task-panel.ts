@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { icon } from '../../../page-kit/icons'
-import { typesetFormulas } from '../../../page-kit/question-text'
+import { typesetFormulas } from '../../../question-text/kit/question-text'
 import { type PaperRecord, recordName, type TaskOption } from '../../shared/papers'
 import { page, session } from './state'
 

@@ -1,7 +1,7 @@
-import { OWN_PICTURE } from '../../../desktop/shared/markup'
-import { fitToScreen, scaleWithScreen } from '../../../page-kit/fit-question'
-import { typesetFormulas } from '../../../page-kit/question-text'
-import { type PictureFor, written } from '../../../page-kit/safe-html'
+import { fitToScreen, scaleWithScreen } from '../../../question-text/kit/fit-question'
+import { typesetFormulas } from '../../../question-text/kit/question-text'
+import { type PictureFor, written } from '../../../question-text/kit/safe-html'
+import { OWN_PICTURE } from '../../../question-text/shared/markup'
 import type { DailyPackQuestion, PracticeAnswer, PracticeMode } from '../../shared/daily-practice'
 
 const WITH_OPTIONS = ['single', 'multiple', 'truefalse']

@@ -1,10 +1,10 @@
 import { orThrow } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
-import { fitQuestion, scaleWithScreen } from '../../../page-kit/fit-question'
-import { findTypesetterBy, LONGEST_IN_TEXT, typesetFormulas } from '../../../page-kit/question-text'
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import { drawWindowHead } from '../../../page-kit/window-head'
+import { fitQuestion, scaleWithScreen } from '../../../question-text/kit/fit-question'
+import { findTypesetterBy, LONGEST_IN_TEXT, typesetFormulas } from '../../../question-text/kit/question-text'
 import type { AiModel, AiSolution, AiSolveTask } from '../../shared/ai-solve'
 import type { PushedQuestionAiBridge } from '../../shared/channels'
 

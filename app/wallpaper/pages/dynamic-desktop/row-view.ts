@@ -1,8 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { jointedName } from '../../../page-kit/jointed-name'
 import { nameWidth } from '../../../page-kit/name-width'
-import { renderDesktopQuestionText } from '../../../page-kit/question-text'
 import { writtenText } from '../../../page-kit/written-text'
+import { renderDesktopQuestionText } from '../../../question-text/kit/question-text'
 import type { ListId, Row } from '../../shared/module-rows'
 
 /** A subject's place in this list gives its homework a colour, so that a class finds it at a glance. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { build } from 'esbuild'
-import { openScreenBrowser } from '../../test/screen-browser'
+import { openScreenBrowser } from '../../../test/screen-browser'
 
 declare const kit: typeof import('./safe-html')
 

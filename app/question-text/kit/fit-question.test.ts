@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { build } from 'esbuild'
-import { openScreenBrowser } from '../../test/screen-browser'
+import { openScreenBrowser } from '../../../test/screen-browser'
 
 declare const kit: typeof import('./fit-question')
 
@@ -10,7 +10,10 @@ test('a question is as large as its place allows, and its words are whole', asyn
   context.after(() => browser.close())
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
   const built = await build({
-    stdin: { contents: `export * from './fit-question'; import './base.css'; import './question-area.css'`, resolveDir: __dirname },
+    stdin: {
+      contents: `export * from './fit-question'; import '../../page-kit/base.css'; import './question-area.css'`,
+      resolveDir: __dirname,
+    },
     bundle: true,
     write: false,
     outdir: 'out',

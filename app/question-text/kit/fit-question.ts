@@ -1,4 +1,4 @@
-import { isStrip } from './long-picture'
+import { isStrip } from '../../page-kit/long-picture'
 
 /** In pixels of a screen of 1920: what the last row can read, and what still looks like a question. */
 const SMALLEST = 28

@@ -1,6 +1,6 @@
 import DOMPurify from 'dompurify'
-import { NO_TEXT, tidyMarkup } from '../desktop/shared/markup'
-import { between } from '../desktop/shared/read'
+import { between } from '../../desktop/shared/read'
+import { NO_TEXT, tidyMarkup } from '../shared/markup'
 
 /** MathML, which Chromium 108 can't draw: `typesetFormulas` does. */
 const FORMULA_ELEMENTS =

@@ -1,5 +1,5 @@
-import { FORMULAS, joinFormulaLines } from '../desktop/shared/formulas'
-import { ask } from './channels'
+import { ask } from '../../page-kit/channels'
+import { FORMULAS, joinFormulaLines } from '../shared/formulas'
 import type { Typeset, TypesetMarkup } from './typesetter'
 
 /** Put there by the typesetter's script. */

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { build } from 'esbuild'
-import { openClassroom } from '../../test/classroom'
-import { TEX_COMMANDS } from '../desktop/shared/drawable-tex'
+import { openClassroom } from '../../../test/classroom'
+import { TEX_COMMANDS } from '../shared/drawable-tex'
 
 declare const kit: typeof import('./question-text')
 declare let typesetFormula: (tex: string, display: boolean) => HTMLElement
