@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html'
-import { type ClassroomMode, MODE_NAMES, MODES, type RunMode } from '../../app/classroom-mode/shared/classroom-modes'
+import type { RunMode } from '../../app/classroom-mode/shared/classroom-session'
+import { type ClassroomMode, MODE_NAMES, MODES } from '../../app/desktop/shared/classroom-modes'
 import { icon } from '../../app/page-kit/icons'
 import { addTab, choices, school } from './kit'
 import type { DeskClass } from './state'

@@ -1,5 +1,5 @@
-import { parseRemoteCommandContent } from '../../app/broadcast/shared/broadcast-message'
 import { fields, firstText, text } from '../../app/desktop/shared/read'
+import { parseRemoteCommandContent } from '../../app/remote-control/shared/command-content'
 import type { Frame } from '../gateway'
 import type { Ground } from '../ground'
 import { ok } from '../http'

@@ -1,6 +1,7 @@
-import type { ClassroomMode, RunMode } from '../../app/classroom-mode/shared/classroom-modes'
 import { type ClassroomPlan, planList, readPlans } from '../../app/classroom-mode/shared/classroom-schedule'
+import type { RunMode } from '../../app/classroom-mode/shared/classroom-session'
 import { chinaDate } from '../../app/desktop/shared/china-time'
+import type { ClassroomMode } from '../../app/desktop/shared/classroom-modes'
 import { fields, list, number, text } from '../../app/desktop/shared/read'
 import type { ClassId, Ground } from '../ground'
 import { ok, refuse } from '../http'

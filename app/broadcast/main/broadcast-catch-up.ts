@@ -1,9 +1,9 @@
 import type { Connection } from '../../connection/main/connection'
+import { broadcastMetadata } from '../../connection/shared/broadcast-sender'
 import { bearer, failureText, isAccepted, payloadOf } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
 import { fields, isTrue, list, text } from '../../desktop/shared/read'
-import { broadcastMetadata } from '../shared/broadcast-sender'
 
 /** How many pages are asked for in one go: the school has other classes to answer. */
 const MOST_PAGES = 10

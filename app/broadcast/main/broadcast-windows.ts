@@ -4,8 +4,8 @@ import { every } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import type { ReinforceWindowTopmost } from '../../desktop/main/topmost'
 import { overlap, placeInside, setFixedBounds } from '../../desktop/main/window-bounds'
+import { bannerHeight } from '../../desktop/shared/banner-height'
 import { between } from '../../desktop/shared/read'
-import { bannerHeight } from '../shared/banner-height'
 import {
   type BroadcastMessage,
   getPopupDurationSeconds,

@@ -1,9 +1,9 @@
+import { resolveBroadcastSender } from '../../connection/shared/broadcast-sender'
 import { isStudentPointsRewardPayload } from '../../connection/shared/points-reward-label'
 import { parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { PrintOptions } from '../../media/shared/channels'
 import { isPictureName, nameOfReceived } from '../../media/shared/file-name'
-import { resolveBroadcastSender } from './broadcast-sender'
 
 /** An id as the server gave it: it goes back in the same form and is compared as text. Empty when there is none. */
 export type Id = string | number
@@ -224,15 +224,6 @@ export function isLocalRecurringMessage(message: unknown): boolean {
 /** Whether a broadcast asks to make its picture the desktop's background, instead of showing it. */
 export function wallpaperRequested(record: unknown): boolean {
   return fields(record).setAsWallpaper === true || fields(fields(record).metadata).setAsWallpaper === true
-}
-
-/** The arguments of a command: a JSON object in its content, else an empty record. */
-export function parseRemoteCommandContent(message: unknown): Fields {
-  try {
-    return fields(JSON.parse(String(fields(message).content)))
-  } catch {
-    return {}
-  }
 }
 
 /** How long a message stays on screen. The first duration given decides, even when it cannot be used. */

@@ -1,8 +1,9 @@
+import type { ClassDataModule } from '../../desktop/shared/class-data-modules'
 import { refuse } from '../../desktop/shared/outcome'
 import { firstText, text } from '../../desktop/shared/read'
 import { ask, listen } from '../../page-kit/channels'
 import type { ClassToolReadResult, ReadMode } from '../shared/channels'
-import type { ClassDataModule, ClientClassDataChange } from '../shared/class-data'
+import type { ClientClassDataChange } from '../shared/class-data'
 
 type Listener = (change: ClientClassDataChange) => unknown
 

@@ -1,11 +1,11 @@
 import { followOwnClass, type OwnClass } from '../../connection/kit/own-class'
 import { hearShell } from '../../dashboard/kit/shell-messages'
 import { chinaDate } from '../../desktop/shared/china-time'
+import type { ClassDataModule } from '../../desktop/shared/class-data-modules'
 import { refuse } from '../../desktop/shared/outcome'
 import { listen, textForPeople } from '../../page-kit/channels'
 import { element } from '../../page-kit/element'
 import { everyMinute } from '../../page-kit/every-minute'
-import type { ClassDataModule } from '../shared/class-data'
 import { classToolData } from './class-tool-data'
 
 export type { OwnClass }

@@ -2,10 +2,11 @@ import type { Connection } from '../../connection/main/connection'
 import { readersOf } from '../../dashboard/shared/tools'
 import type { Channels } from '../../desktop/main/channels'
 import type { Senders } from '../../desktop/main/senders'
+import type { ClassDataModule } from '../../desktop/shared/class-data-modules'
 import { failure, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, text } from '../../desktop/shared/read'
 import type { LocalClassDataResult, ReadMode } from '../shared/channels'
-import type { ClassDataModule, ClassDataSnapshot } from '../shared/class-data'
+import type { ClassDataSnapshot } from '../shared/class-data'
 import { type ClientClassData, isDayModule, isFetchedModule } from './client-class-data'
 
 const GENERAL_READERS = ['welcome', 'course-display-unified', 'class-cadres', 'dashboard', 'dashboard-shell']

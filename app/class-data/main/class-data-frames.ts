@@ -1,8 +1,9 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
 import type { Announcer } from '../../desktop/main/pushes'
+import type { DayModule } from '../../desktop/shared/class-data-modules'
 import { type Fields, fields, firstText, isFields, list, number, text } from '../../desktop/shared/read'
-import type { ClassDaySnapshot, DayModule } from '../shared/class-data'
+import type { ClassDaySnapshot } from '../shared/class-data'
 import type { ClassDataCache } from './class-data-cache'
 import { type ClientClassData, isDayModule, isPassiveModule } from './client-class-data'
 

@@ -1,4 +1,4 @@
-import type { ClassDataModule } from '../shared/class-data'
+import type { ClassDataModule } from '../../desktop/shared/class-data-modules'
 
 /** The words by which the school names what changed. */
 const SCOPES = new Map<string, readonly ClassDataModule[]>(

@@ -1,7 +1,8 @@
 import type { Connection } from '../../connection/main/connection'
 import { chinaDate, chinaWeekday } from '../../desktop/shared/china-time'
+import type { FetchedModule } from '../../desktop/shared/class-data-modules'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
-import { CLASS_CREDENTIALS, type ClassDataEnvelope, type FetchedModule } from '../shared/class-data'
+import { CLASS_CREDENTIALS, type ClassDataEnvelope } from '../shared/class-data'
 import { isSeatLayoutOf } from './class-data-merge'
 
 const ROUTES: Record<FetchedModule | 'seatLayout', (classId: string) => string> = {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
+import { DAY_MODULES } from '../../desktop/shared/class-data-modules'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { type Fields, firstText, list, text } from '../../desktop/shared/read'
-import { DAY_MODULES } from '../shared/class-data'
 import { isDayModule } from './client-class-data'
 
 const CLASS_DATA_SYNC_TIMEOUT_MS = 8000

@@ -4,20 +4,18 @@ import { isCredentialRefusal } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { spreadDelay } from '../../desktop/main/spread'
 import { parseTime } from '../../desktop/shared/china-time'
-import { type Fields, fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
-import { shortened } from '../../desktop/shared/shortened'
 import {
-  CLASS_CREDENTIALS,
-  type ClassDataEnvelope,
   type ClassDataModule,
-  type ClassDataSnapshot,
   DAY_MODULES,
   type DayModule,
   FETCHED_MODULES,
   type FetchedModule,
   PASSIVE_MODULES,
   type PassiveModule,
-} from '../shared/class-data'
+} from '../../desktop/shared/class-data-modules'
+import { type Fields, fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
+import { shortened } from '../../desktop/shared/shortened'
+import { CLASS_CREDENTIALS, type ClassDataEnvelope, type ClassDataSnapshot } from '../shared/class-data'
 import { applyDelta, isSeatLayoutOf, keepReceivedAt, type PushedModule, pushedRow, receivedAt } from './class-data-merge'
 import { keysForScopes } from './class-data-modules'
 import { ClassDataRefused, createClassDataRequest, fetchModule } from './class-data-server'

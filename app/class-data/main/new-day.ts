@@ -1,6 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
+import { DAY_MODULES } from '../../desktop/shared/class-data-modules'
 import { fields, text } from '../../desktop/shared/read'
-import { DAY_MODULES } from '../shared/class-data'
 import type { createClassDataSync } from './class-data-sync'
 import type { ClientClassData } from './client-class-data'
 

@@ -1,6 +1,7 @@
+import type { ClassDataModule, DayModule } from '../../desktop/shared/class-data-modules'
 import type { Outcome } from '../../desktop/shared/outcome'
 import type { Fields } from '../../desktop/shared/read'
-import type { ClassDataEnvelope, ClassDataModule, ClientClassDataChange, DayModule } from './class-data'
+import type { ClassDataEnvelope, ClientClassDataChange } from './class-data'
 
 /** `read` asks nobody, `ensure` asks the server for what it has not told yet, `refresh` asks it again. */
 export type ReadMode = 'read' | 'ensure' | 'refresh'

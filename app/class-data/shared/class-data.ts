@@ -1,36 +1,8 @@
+import type { ClassDataModule, DayModule } from '../../desktop/shared/class-data-modules'
 import type { Fields } from '../../desktop/shared/read'
 
 /** The credentials of a login that open the class's data, best first. */
 export const CLASS_CREDENTIALS = ['sessionToken', 'token', 'accessToken', 'jwt', 'classToken'] as const
-
-/** Read from the school's server when somebody needs them. */
-export const FETCHED_MODULES = [
-  'courses',
-  'periods',
-  'homework',
-  'studentHomework',
-  'todos',
-  'broadcasts',
-  'praise',
-  'safety',
-  'teacherMessage',
-  'cadres',
-  'students',
-  'weeklyDuty',
-  'dutyDisplayConfig',
-  'checkins',
-] as const
-
-/** Sent by the school, each as a whole; only the seats can also be asked for. */
-export const PASSIVE_MODULES = ['seatLayout', 'studentGroups', 'dailyCatalog', 'ranking', 'schoolRanking'] as const
-
-/** What holds for today only. The school sends these modules, too. */
-export const DAY_MODULES = ['attendanceToday', 'dutyToday'] as const
-
-export type FetchedModule = (typeof FETCHED_MODULES)[number]
-export type PassiveModule = (typeof PASSIVE_MODULES)[number]
-export type DayModule = (typeof DAY_MODULES)[number]
-export type ClassDataModule = FetchedModule | PassiveModule | DayModule
 
 /** A module as the server gave it, usually {success, data, message}. `rows` takes the rows out. */
 export type ClassDataEnvelope = Fields

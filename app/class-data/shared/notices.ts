@@ -1,4 +1,4 @@
-import { type BroadcastSender, broadcastMetadata, resolveBroadcastSender } from '../../broadcast/shared/broadcast-sender'
+import { type BroadcastSender, broadcastMetadata, resolveBroadcastSender } from '../../connection/shared/broadcast-sender'
 import { recordDate } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list } from '../../desktop/shared/read'
 import { type RowTimes, readTimes } from './row-times'

@@ -1,7 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
 import { summarize } from '../shared/classroom-evaluation'
-import type { RunMode } from '../shared/classroom-modes'
+import type { RunMode } from '../shared/classroom-session'
 import type { KeptSession } from './classroom-records'
 import type { ClassroomSessions, SessionState } from './classroom-sessions'
 

@@ -1,7 +1,7 @@
 import type { BrowserWindow, Screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { createTopmost, FLOATING_WINDOW } from '../../desktop/main/topmost'
-import type { ClassroomMode } from '../shared/classroom-modes'
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 
 /** How long before a session the class is told to get ready. */
 export const PREPARATION_MS = 60_000

@@ -4,8 +4,9 @@ import type { Core } from '../../desktop/main/core'
 import { whenFullScreenChanges } from '../../desktop/main/full-screen'
 import { fromTopFrame } from '../../desktop/main/senders'
 import type { Appearance } from '../../desktop/main/stage'
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 import type { Media } from '../../media/main'
-import type { ClassroomMode, RunMode } from '../shared/classroom-modes'
+import type { RunMode } from '../shared/classroom-session'
 
 /** What a plan or a teacher opens a session for. */
 export interface Schedule {

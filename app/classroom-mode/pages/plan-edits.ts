@@ -1,7 +1,7 @@
+import { MODES } from '../../desktop/shared/classroom-modes'
 import { failure } from '../../desktop/shared/outcome'
 import { ask, listen, textForPeople } from '../../page-kit/channels'
 import type { SaveOutcome } from '../../settings/kit/settings-panel'
-import { MODES } from '../shared/classroom-modes'
 import { type ClassroomPlan, type ClassroomPlans, isSamePlan } from '../shared/classroom-schedule'
 
 const byMode = (plans: readonly ClassroomPlan[]) => Object.fromEntries(plans.map((plan) => [plan.mode, plan])) as unknown as ClassroomPlans

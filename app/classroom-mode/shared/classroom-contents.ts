@@ -1,6 +1,6 @@
 import { chinaDate, validDate } from '../../desktop/shared/china-time'
+import { type ClassroomMode, MODES } from '../../desktop/shared/classroom-modes'
 import { fields, isFields } from '../../desktop/shared/read'
-import { type ClassroomMode, MODES } from './classroom-modes'
 
 /** What the class is to read, or to do in 自习. */
 export interface ClassroomContent {

@@ -2,7 +2,7 @@ import { type TermStart, turnOfWeek } from '../../class-data/shared/academic-wee
 import { isHeld, periodNameKey } from '../../class-data/shared/lessons'
 import { readCourses, readPeriods } from '../../class-data/shared/timetable-rows'
 import { chinaWeekday } from '../../desktop/shared/china-time'
-import type { ClassroomMode } from './classroom-modes'
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 
 /** When the school's timetable has the class read. */
 export interface ClassroomCoursePeriod {

@@ -1,7 +1,8 @@
 import { chinaDate } from '../../desktop/shared/china-time'
+import { type ClassroomMode, readMode } from '../../desktop/shared/classroom-modes'
 import { type Fields, fields, list, number, text } from '../../desktop/shared/read'
 import { type EvaluationSnapshot, summarize, VERSION } from './classroom-evaluation'
-import { type ClassroomMode, type ReadingStyle, readMode } from './classroom-modes'
+import type { ReadingStyle } from './classroom-session'
 import { roundTo } from './quantile'
 
 // The history has one row for each day, mode and style of a class. The school keeps such rows too, and adds those of its other PCs.

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createNoise } from '../../../test/sound'
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 import {
   ClassroomEvaluation,
   type EvaluationFlags,
@@ -10,7 +11,7 @@ import {
   type SoundSignal,
   waveform,
 } from './classroom-evaluation'
-import type { ClassroomMode, ReadingStyle } from './classroom-modes'
+import type { ReadingStyle } from './classroom-session'
 
 const sound = (dbfs: number, more: Partial<SoundSignal> = {}): SoundSignal => ({ dbfs, dc: 0, clipped: 0, valid: true, ...more })
 /** A class that reads: louder and softer by turns. */

@@ -1,5 +1,6 @@
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 import { between, fields, number, word } from '../../desktop/shared/read'
-import type { ClassroomMode, ReadingStyle } from './classroom-modes'
+import type { ReadingStyle } from './classroom-session'
 import { ascending, quantileOf, roundTo, spreadOf } from './quantile'
 
 // Makes a score of how loud a room is. No microphone is calibrated: all levels are relative to the loudest that it can

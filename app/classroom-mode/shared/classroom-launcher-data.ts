@@ -1,5 +1,6 @@
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 import type { ClassroomDailyRow } from './classroom-daily-history'
-import type { ClassroomMode, ReadingStyle } from './classroom-modes'
+import type { ReadingStyle } from './classroom-session'
 import { roundTo } from './quantile'
 
 /** The class's days of one kind, newest first, and what they come to. */

@@ -1,6 +1,7 @@
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 import { fields, list, number, text } from '../../desktop/shared/read'
 import { VERSION } from './classroom-evaluation'
-import type { ClassroomMode, ReadingStyle } from './classroom-modes'
+import type { ReadingStyle } from './classroom-session'
 
 /** The classes of the same teacher, or of the same school; of the same grade in both. */
 export type ComparisonScope = 'teacher' | 'school'

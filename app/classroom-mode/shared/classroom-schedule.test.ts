@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { chinaMoment } from '../../desktop/shared/china-time'
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 import { findCoursePeriod } from './classroom-course-period'
-import type { ClassroomMode } from './classroom-modes'
 import { normalizePlan, occurrence, plansOverlap, readPlans, usualPlan } from './classroom-schedule'
 
 const plan = (mode: ClassroomMode, changes: object = {}) => ({ ...usualPlan(mode), enabled: true, ...changes })

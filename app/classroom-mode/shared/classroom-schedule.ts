@@ -1,7 +1,8 @@
 import { chinaDate, chinaMoment, chinaWeekday, minutes, validDate } from '../../desktop/shared/china-time'
+import { type ClassroomMode, MODE_NAMES, MODES } from '../../desktop/shared/classroom-modes'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { type Fields, fields, number } from '../../desktop/shared/read'
-import { type ClassroomMode, MODE_NAMES, MODES, type RunMode } from './classroom-modes'
+import type { RunMode } from './classroom-session'
 
 /** When a mode opens by itself. The fields keep this order, because plans are compared as text, by the school too. */
 export interface ClassroomPlan {

@@ -1,9 +1,15 @@
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 import type { EvaluationSnapshot } from './classroom-evaluation'
-import type { ClassroomMode, ReadingStyle, RunMode } from './classroom-modes'
 import type { CourseWindow, TimelineSample } from './classroom-timeline'
 
 // The page hears the room and shows it. What has come of it is kept by the main process, so that neither a page that
 // crashes nor a client that ends takes it along.
+
+/** A silent session measures behind whatever the screen shows. */
+export type RunMode = 'window' | 'silent'
+
+/** All read the same text together, or each their own. */
+export type ReadingStyle = 'choral' | 'free'
 
 /** A session, as far as it has come. */
 export interface ClassroomSession {

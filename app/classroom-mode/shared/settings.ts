@@ -1,9 +1,10 @@
+import { type ClassroomMode, MODES } from '../../desktop/shared/classroom-modes'
 import { between, fields, number, word } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'
 import { readProfile, type SoundProfile } from './classroom-evaluation'
 import { type MicrophonePreference, readMicrophone } from './classroom-microphones'
-import { type ClassroomMode, MODES, type ReadingStyle } from './classroom-modes'
 import type { ComparisonScope } from './classroom-ranking'
+import type { ReadingStyle } from './classroom-session'
 
 /** How this classroom likes its sessions. */
 export interface ClassroomPreferences {

@@ -1,4 +1,4 @@
-import type { ClassDataModule } from '../../class-data/shared/class-data'
+import type { ClassDataModule } from '../../desktop/shared/class-data-modules'
 
 /**
  * What others have to know of a page. A feature tells it in `shared/pages.ts`, all its pages in a list; the navigation,

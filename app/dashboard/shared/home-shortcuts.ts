@@ -1,4 +1,4 @@
-import type { ClassroomMode } from '../../classroom-mode/shared/classroom-modes'
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 
 /** What the home page may lead to directly; `area` and `entry` are the navigation's. */
 export const SHORTCUTS = [

@@ -1,5 +1,5 @@
 import gathered from 'feature-pages'
-import type { ClassDataModule } from '../../class-data/shared/class-data'
+import type { ClassDataModule } from '../../desktop/shared/class-data-modules'
 import type { FeaturePage, Tool } from './feature-page'
 
 const pages: readonly FeaturePage[] = gathered.flat()

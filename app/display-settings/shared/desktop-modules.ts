@@ -1,4 +1,4 @@
-import type { ClassDataModule } from '../../class-data/shared/class-data'
+import type { ClassDataModule } from '../../desktop/shared/class-data-modules'
 
 /**
  * All that has to be said about a card of the wallpaper, in one place. What it shows is made in `wallpaper-data.ts`

@@ -1,15 +1,8 @@
 import type { Core } from '../../desktop/main/core'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, number } from '../../desktop/shared/read'
-import type {
-  EdgeEntry,
-  EdgeShortcutsSettings,
-  EdgeShortcutsState,
-  EdgeView,
-  SeatViewMode,
-  WallpaperAct,
-  WallpaperModule,
-} from '../shared/channels'
+import type { WallpaperModule } from '../../wallpaper/shared/channels'
+import type { EdgeEntry, EdgeShortcutsSettings, EdgeShortcutsState, EdgeView, SeatViewMode, WallpaperAct } from '../shared/channels'
 import {
   catalog,
   choicesOf,

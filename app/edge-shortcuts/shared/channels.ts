@@ -1,5 +1,6 @@
 import type { Outcome } from '../../desktop/shared/outcome'
 import type { PointerDrag } from '../../desktop/shared/pointer-drag'
+import type { WallpaperModule } from '../../wallpaper/shared/channels'
 import type { choicesOf, MenuId, ReadingMode, ShortcutId, Side } from './edge-shortcuts-model'
 
 /** What the panel shows. Only one of these at a time. */
@@ -14,14 +15,6 @@ export interface EdgeEntry<Id extends string = MenuId | ReadingMode> {
   toggle?: { isOn: boolean; title: string }
 }
 
-/** A part of the wallpaper that teachers put out of sight for a while. */
-export interface WallpaperModule {
-  id: string
-  label: string
-  enabled: boolean
-  configured: boolean
-  temporarilyHidden: boolean
-}
 export type SeatViewMode = 'teacher' | 'class'
 
 /** All that handle and panel draw. */

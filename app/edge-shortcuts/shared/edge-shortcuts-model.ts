@@ -1,4 +1,4 @@
-import { type ClassroomMode, MODES } from '../../classroom-mode/shared/classroom-modes'
+import { type ClassroomMode, MODES } from '../../desktop/shared/classroom-modes'
 import { fields, list, word } from '../../desktop/shared/read'
 
 /**

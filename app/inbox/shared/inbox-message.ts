@@ -8,7 +8,7 @@ import {
   printOptionsOf,
   wordsOf,
 } from '../../broadcast/shared/broadcast-message'
-import { broadcastMetadata } from '../../broadcast/shared/broadcast-sender'
+import { broadcastMetadata } from '../../connection/shared/broadcast-sender'
 import { fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import { shortened } from '../../desktop/shared/shortened'
 import { nameInAddress } from '../../media/shared/file-name'

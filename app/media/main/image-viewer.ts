@@ -1,9 +1,9 @@
 import { pathToFileURL } from 'node:url'
 import type { Display } from 'electron'
-import { bannerHeight } from '../../broadcast/shared/banner-height'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
+import { bannerHeight } from '../../desktop/shared/banner-height'
 import { screenScale } from '../../desktop/shared/screen-scale'
 
 const MARGIN = 16

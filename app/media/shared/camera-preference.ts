@@ -1,4 +1,4 @@
-import { readMode } from '../../classroom-mode/shared/classroom-modes'
+import { readMode } from '../../desktop/shared/classroom-modes'
 import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, text } from '../../desktop/shared/read'
 import { setting } from '../../desktop/shared/setting'

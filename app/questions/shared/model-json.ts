@@ -1,5 +1,5 @@
-import { meantForPeople } from '../../ai-assistant/shared/answer-text'
 import { isFields } from '../../desktop/shared/read'
+import { meantForPeople } from './model-answer'
 
 const { raw } = String
 

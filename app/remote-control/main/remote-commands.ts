@@ -1,8 +1,9 @@
-import { type BroadcastMessage, parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
+import type { BroadcastMessage } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { firstText, text } from '../../desktop/shared/read'
+import { parseRemoteCommandContent } from '../shared/command-content'
 
 /** Carries a teacher's command out. Only a failure has to be told; the teacher reads its message. */
 export type RemoteCommand = (message: BroadcastMessage) => Promise<Outcome | undefined> | Outcome | undefined

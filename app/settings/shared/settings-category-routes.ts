@@ -1,4 +1,4 @@
-import type { ClassroomMode } from '../../classroom-mode/shared/classroom-modes'
+import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 
 /** The contents of the settings centre. A tab is there once a feature has put a panel into it. */
 export const SettingsCategoryRoutes = [

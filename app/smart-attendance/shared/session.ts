@@ -1,5 +1,5 @@
-import { parseRemoteCommandContent } from '../../broadcast/shared/broadcast-message'
 import { type Fields, fields, first, firstText, firstTextIn, text } from '../../desktop/shared/read'
+import { parseRemoteCommandContent } from '../../remote-control/shared/command-content'
 
 /** One roll call by camera: for whom it is, and what its page does by itself. */
 export interface SmartAttendanceSession {

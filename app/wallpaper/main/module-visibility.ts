@@ -5,7 +5,7 @@ import { fields } from '../../desktop/shared/read'
 import type { DisplaySettings } from '../../display-settings/main'
 import { MODULES, type ModuleId, moduleName } from '../../display-settings/shared/desktop-modules'
 import type { DynamicDesktopSettings } from '../../display-settings/shared/desktop-settings'
-import type { WallpaperModule } from '../../edge-shortcuts/shared/channels'
+import type { WallpaperModule } from '../shared/channels'
 
 /** What a teacher wants to see for the moment. Only how large the seats are drawn is kept. */
 export type VisibilityAct =

@@ -33,6 +33,15 @@ export type WallpaperRuntimeStatus = DesktopAttachResult & {
 
 export type WallpaperSaved = { enabled: boolean; attaching: boolean } & DesktopAttachResult
 
+/** A part of the wallpaper that teachers put out of sight for a while. */
+export interface WallpaperModule {
+  id: string
+  label: string
+  enabled: boolean
+  configured: boolean
+  temporarilyHidden: boolean
+}
+
 export type GatewayLight = { connected: boolean; authenticated: boolean }
 
 /** All that the wallpaper's page can reach. Each `on…` returns how to end it. */

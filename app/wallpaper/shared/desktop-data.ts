@@ -1,4 +1,4 @@
-import type { ClassDataModule } from '../../class-data/shared/class-data'
+import type { ClassDataModule } from '../../desktop/shared/class-data-modules'
 import { CARDS, MODULES } from '../../display-settings/shared/desktop-modules'
 import type { DynamicDesktopSettings } from '../../display-settings/shared/desktop-settings'
 

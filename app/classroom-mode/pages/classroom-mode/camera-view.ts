@@ -1,11 +1,11 @@
 import { html, nothing } from 'lit-html'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
+import type { ClassroomMode } from '../../../desktop/shared/classroom-modes'
 import { failure, refuse } from '../../../desktop/shared/outcome'
 import { rows } from '../../../desktop/shared/read'
 import { cameraPicture, createCamera } from '../../../media/kit/camera'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { calibrate, readCameraSeats } from '../../../smart-attendance/shared/camera-seats'
-import type { ClassroomMode } from '../../shared/classroom-modes'
 import { VideoObservation, type VideoObservationSummary } from '../../shared/classroom-video-observation'
 
 const FIRST_LOOK_MS = 1000

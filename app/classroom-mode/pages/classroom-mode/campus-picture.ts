@@ -1,5 +1,5 @@
 import { html, nothing, type SVGTemplateResult, svg } from 'lit-html'
-import type { ClassroomMode } from '../../shared/classroom-modes'
+import type { ClassroomMode } from '../../../desktop/shared/classroom-modes'
 
 // The campus that a class reads into being: one scene of 1600 × 900, in which each level brings something new. By night,
 // for 自习, the same one lies in moonlight with its windows lit.

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import type { ClassroomMode } from '../../../desktop/shared/classroom-modes'
 import type { EvaluationTick } from '../../shared/classroom-evaluation'
-import type { ClassroomMode } from '../../shared/classroom-modes'
 import type { ClassroomProgress } from '../../shared/classroom-session'
 import { roundTo } from '../../shared/quantile'
 import { type Heard, ISSUE_TEXT } from './listening'

@@ -1,5 +1,5 @@
+import type { ClassroomMode } from '../../../desktop/shared/classroom-modes'
 import { type ChartData, type CurvePoint, pointPlace, recentBars, wholeCurve } from '../../shared/classroom-charts'
-import type { ClassroomMode } from '../../shared/classroom-modes'
 import type { ClassroomSession } from '../../shared/classroom-session'
 
 const COLOURS: Readonly<Record<ClassroomMode, string>> = { reading: '#08a96c', noon: '#db8c1d', study: '#35b5dc' }

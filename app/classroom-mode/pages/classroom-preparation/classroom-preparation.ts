@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html'
-import { MODE_NAMES, readMode } from '../../shared/classroom-modes'
+import { MODE_NAMES, readMode } from '../../../desktop/shared/classroom-modes'
 
 // This page lies over whatever the screen shows, for the minute before a session. Nobody presses anything here.
 

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
+import { MODE_NAMES, readMode } from '../../../desktop/shared/classroom-modes'
 import { nestedForm } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
-import { MODE_NAMES, readMode } from '../../shared/classroom-modes'
 import type { ClassroomPlans } from '../../shared/classroom-schedule'
 import { createPlanEdits } from '../plan-edits'
 import { planFields } from '../plan-fields'

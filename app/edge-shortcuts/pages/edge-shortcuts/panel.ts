@@ -1,7 +1,8 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type IconName, icon } from '../../../page-kit/icons'
-import type { EdgeEntry, EdgeShortcutsBridge, EdgeShortcutsState, WallpaperModule } from '../../shared/channels'
+import type { WallpaperModule } from '../../../wallpaper/shared/channels'
+import type { EdgeEntry, EdgeShortcutsBridge, EdgeShortcutsState } from '../../shared/channels'
 import type { MenuId, ShortcutId } from '../../shared/edge-shortcuts-model'
 
 const ACTIVITY_EVERY_MS = 500

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html'
-import type { ClassDataModule } from '../../../class-data/shared/class-data'
 import { calledAmong, readPupils } from '../../../class-data/shared/pupils'
+import type { ClassDataModule } from '../../../desktop/shared/class-data-modules'
 import { ask, listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'

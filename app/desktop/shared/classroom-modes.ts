@@ -5,9 +5,3 @@ export type ClassroomMode = (typeof MODES)[number]
 export const MODE_NAMES: Readonly<Record<ClassroomMode, string>> = { reading: '早读', noon: '午读', study: '自习' }
 
 export const readMode = (value: unknown): ClassroomMode | undefined => MODES.find((mode) => mode === value)
-
-/** A silent session measures behind whatever the screen shows. */
-export type RunMode = 'window' | 'silent'
-
-/** All read the same text together, or each their own. */
-export type ReadingStyle = 'choral' | 'free'
