@@ -60,6 +60,11 @@ test('formulas in a text are typeset by a script that comes with the first of th
     ['共 5$\n找回 2$', ['共 5$\n找回 2$']],
     [`$${long}$，$${long}x$`, [[long, false], '，', `$${long}x$`]],
     ['$\\frac{1}$ $\\nothing$', ['$\\frac{1}$', ' ', '$\\nothing$']],
+    // Each would hold the page up for ever.
+    ...['{array}{*{999999999}{c}}', '{alignedat}[t]{999999999}', '{xalignat}{999}'].map((table): [string, string[]] => [
+      `$\\begin${table}a\\end{array}$`,
+      [`$\\begin${table}a\\end{array}$`],
+    ]),
     ['$\\def\\frac{}1$$\\frac12$', ['$\\def\\frac{}1$', ['\\frac12', false]]],
   ]
   for (const [text, parts] of shown) assert.deepEqual(await show(text), parts)

@@ -83,11 +83,15 @@ input.postFilters.add(enlarge as (given: unknown) => void, -10)
 /** Keeps percent signs: in TeX, a bare one makes a remark of the rest of its line, but teachers mean the sign. */
 const withPercents = (tex: string) => tex.replace(/\\[\s\S]|%/g, (sign) => (sign === '%' ? '\\%' : sign))
 
+/** More columns than any table has: the typesetter makes room for each, until the page stands still. */
+const ENDLESS = /\\begin\s*\{\w*align(?:ed)?at\*?\}(?:\s*\[\w\])?\s*\{\s*\d{3,}|\*\s*\{\s*\d{6,}/
+
 /**
  * Only a formula that stands within a line can go on in the next one when it is long. So a display formula is drawn in
  * the same way, unless a number has to stand at the line's end.
  */
 const typesetFormula: Typeset = (tex, display) => {
+  if (ENDLESS.test(tex)) throw new Error('too many columns')
   const drawn = page.convert(withPercents(tex), { display: display && tex.includes('\\tag') })
   drawn.toggleAttribute('display', display)
   return drawn

@@ -135,6 +135,7 @@ test('what a scanned paper has around its formulas is read as well', () => {
       String.raw`$\begin{array}{r}12\\ \hline 3\end{array}$ 和 $\underline{}$`,
     ],
     [String.raw`<code>\underline{}</code>`, String.raw`\underline{}`],
+    [String.raw`\begin{tabular}{cc}\multicolumn{999999999}{c}{宽} & \multirow{999999999}{*}{高}\end{tabular}`, '宽\t高\n'],
     [String.raw`用斜线（\）划掉，C:\\a`, String.raw`用斜线（\）划掉，C:\\a`],
   ]
   for (const [written, text] of texts) assert.equal(textOf(written), text)

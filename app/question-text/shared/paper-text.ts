@@ -57,6 +57,8 @@ interface Cell {
 const ROW_END = /\\\\(?:\[[^\]]*\])?|\\hline|\\c(?:mid)?line\s*\{[^{}]*\}|\\(?:top|mid|bottom)rule/
 /** Other signs begin with an ampersand too, such as `&lt;`. */
 const CELL_END = /(?<!\\)&(?:amp;|(?!#?\w{2,8};))/
+/** No paper has a larger table, and each cell that another one covers takes room in the memory. */
+const WIDEST_SPAN = 200
 const SPANS = new RegExp(String.raw`^\\multi(column|row)(?:\s*\[\w\])?\s*\{\s*(\d+)\s*\}${IN_BRACES}\s*\{([\s\S]*)\}$`)
 
 const rowsOf = (body: string): Cell[][] => {
@@ -68,7 +70,7 @@ function readCell(given: string): Cell {
   const cell = { text: given.trim(), columns: 1, rows: 1, wantedRows: 1 }
   for (let spans = SPANS.exec(cell.text); spans; spans = SPANS.exec(cell.text)) {
     const [, way, count, , text = ''] = spans
-    cell[way === 'row' ? 'wantedRows' : 'columns'] = Number(count)
+    cell[way === 'row' ? 'wantedRows' : 'columns'] = Math.min(Number(count), WIDEST_SPAN)
     cell.text = text.trim()
   }
   return cell
