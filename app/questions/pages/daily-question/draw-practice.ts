@@ -11,11 +11,12 @@ import {
   type DailyPack,
   type DailyPackQuestion,
   isEmptyAnswer,
+  type PracticeAnswer,
   type PracticeMode,
 } from '../../shared/daily-practice'
 import type { Choice } from '../../shared/question-library'
 import type { Practice } from './practice'
-import { choicesOf, isTeachers, type PracticeFilter, questionOnView, toolbarOf } from './practice-state'
+import { choicesOf, isTeachers, type PracticeFilter, pupilOf, questionOnView, toolbarOf } from './practice-state'
 import { showQuestion } from './question-view'
 import { showResult } from './result-view'
 
@@ -27,6 +28,7 @@ export function createPracticeView(practice: Practice): () => void {
   const { state } = practice
   const area = element('area')
   let drawnQuestion: DailyPackQuestion | undefined
+  let drawnAnswers: Map<string, PracticeAnswer> | undefined
   let drawnResult: DailyAttemptResult | undefined
   let hadFilters = true
 
@@ -55,7 +57,7 @@ export function createPracticeView(practice: Practice): () => void {
       drawnQuestion = undefined
       return
     }
-    if (question === drawnQuestion) {
+    if (question === drawnQuestion && answers === drawnAnswers) {
       if (areFiltersOpen !== hadFilters) fitToScreen(area)
     } else
       showQuestion(area, question, {
@@ -65,12 +67,13 @@ export function createPracticeView(practice: Practice): () => void {
         change: (answer) => practice.answer(question.id, answer),
       })
     drawnQuestion = question
+    drawnAnswers = answers
     hadFilters = areFiltersOpen
   }
 
   function drawResult(): void {
     const { pack, result } = state
-    if (pack && result && result !== drawnResult) showResult(element('result'), pack, result, practice.leaveResult)
+    if (pack && result && result !== drawnResult) showResult(element('result'), { pack, result, who: drawWho(pack), leave: practice.leave })
     drawnResult = result
   }
 
@@ -91,11 +94,22 @@ export function createPracticeView(practice: Practice): () => void {
       <span class="faint">${chosen ? `已选${chosen}题` : '选择已上传的题目'}</span>`
   }
 
-  function drawSide({ subject, grade, knowledgePoint, questionCount, date, questions, mode, isTeachers: areTeachers }: DailyPack) {
+  /** Whose answers these are, where somebody gets points for them. */
+  function drawWho({ mode }: DailyPack) {
+    if (mode === 'practice') return nothing
+    const pupil = pupilOf(state)
+    return pupil
+      ? html`<p class="who"><small>答题学生</small><b>${calledAmong(state.pupils)(pupil)}</b></p>`
+      : html`<p class="who class"><small>不计个人积分</small><b>集体作答</b></p>`
+  }
+
+  function drawSide(pack: DailyPack) {
+    const { subject, grade, knowledgePoint, questionCount, date, questions, mode, isTeachers: areTeachers } = pack
     const { index, answers, areFiltersOpen, isBusy, isRecorded } = state
     const isLast = index === questions.length - 1
     const kept = areTeachers ? ` · ${isRecorded ? '可保存成绩与积分' : '不保存成绩'}` : ''
     return html`
+      ${areFiltersOpen ? nothing : drawWho(pack)}
       <b>${[subject, grade].filter(Boolean).join(' · ')}</b>
       <p>${MODES[mode]} · ${knowledgePoint}${kept} · ${questionCount}题 · <span class="clause">${date}</span></p>
       <div class="progress"><i style="width: ${((index + 1) / questions.length) * 100}%"></i></div>
@@ -117,10 +131,11 @@ export function createPracticeView(practice: Practice): () => void {
     const { mode, filter, pupils, isBusy, isRecorded } = state
     const { grades, subjects, knowledgePoints, difficulties } = choicesOf(state)
     const all = (label: string, choices: Choice[]) => [{ value: '', label }, ...choices]
-    const field = (label: string, choices: Choice[], name: keyof PracticeFilter, isOff = false) => html`
+    const field = (label: string, choices: Choice[], name: Exclude<keyof PracticeFilter, 'studentId'>, isOff = false) => html`
       <label class="field"><span>${label}</span>${select(label, choices, filter[name], (value) => practice.changeFilter({ [name]: value }), isOff)}</label>`
     const ofTeachers = isTeachers(state)
     const isReady = ofTeachers ? practice.chosenCount() > 0 : Boolean(filter.grade && filter.subject)
+    const isForClass = mode === 'practice' || (ofTeachers && !isRecorded)
     const called = calledAmong(pupils)
     const everybody = all(
       '课堂集体作答（不计个人积分）',
@@ -135,7 +150,8 @@ export function createPracticeView(practice: Practice): () => void {
       ${field('章节 / 知识点', all('全部知识点', knowledgePoints), 'knowledgePoint')}
       ${field('难度', all('混合难度', difficulties), 'difficulty', ofTeachers)}
       ${field('题量', COUNTS, 'questionCount', ofTeachers)}
-      ${field(mode === 'practice' ? '参与方式' : '答题学生', everybody, 'studentId', mode === 'practice' || (ofTeachers && !isRecorded))}
+      <label class="field"><span>${mode === 'practice' ? '参与方式' : '答题学生'}</span>
+        ${select('答题学生', everybody, isForClass ? '' : filter.studentId, practice.changePupil, isForClass || isBusy)}</label>
       <button type="button" class="button" ?disabled=${isBusy || !isReady} @click=${practice.generate}>${ofTeachers ? '开始所选题目' : '生成今日题组'}</button>`
   }
 

@@ -70,6 +70,9 @@ export const newPractice = (): PracticeState => ({
   isRecorded: false,
 })
 
+/** Who answers; undefined while the whole class does. */
+export const pupilOf = ({ pupils, filter }: PracticeState): Pupil | undefined => pupils.find(({ id }) => id === filter.studentId)
+
 /** The questions come from the class's own libraries. */
 export const isTeachers = ({ source }: PracticeState): boolean => source !== 'public'
 

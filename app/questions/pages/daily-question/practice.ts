@@ -14,6 +14,7 @@ import {
   outcomeOf,
   type PracticeFilter,
   type PracticeState,
+  pupilOf,
   wantedPack,
   withFirstChoices,
 } from './practice-state'
@@ -53,9 +54,28 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   /** Goes back to choosing: the class or the source has changed, or the practice is over. */
   function leavePack(): void {
     ground++
-    Object.assign(state, { isBusy: false, stage: 'choose', areFiltersOpen: true, pack: undefined, result: undefined })
-    state.answers.clear()
+    Object.assign(state, { isBusy: false, stage: 'choose', areFiltersOpen: true, pack: undefined, result: undefined, answers: new Map() })
     draw()
+  }
+
+  /** Ends the practice for whoever answered it: the next one at the board is somebody else. */
+  function leave(): void {
+    state.filter.studentId = ''
+    leavePack()
+    say('请选择练习范围。')
+  }
+
+  /** Ends what was left open on an earlier day. */
+  function forget(): void {
+    if (!state.pack && !state.filter.studentId) return
+    // A question that nobody has answered was about that practice.
+    for (const dialog of document.querySelectorAll('dialog')) dialog.close()
+    leave()
+  }
+
+  /** Ends what a pupil has left open. A class may look at its question for a whole lesson. */
+  function forgetPupil(): void {
+    if (pupilOf(state)) forget()
   }
 
   // ---- What there is to practise ----
@@ -79,7 +99,10 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
       classToolData.read('students', { classId, localOnly: true }),
     ])
     if (before !== ground) return
-    if (students.success) state.pupils = readPupils(students.data)
+    if (students.success) {
+      state.pupils = readPupils(students.data)
+      if (!pupilOf(state)) state.filter.studentId = ''
+    }
     state.catalog = known.success ? readCatalog(known.data) : undefined
     if (isTeachers(state) || state.pack) return draw()
     if (!state.catalog) return say('等待服务器推送题库目录。')
@@ -113,7 +136,20 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     })
   }
 
-  function changeFilter(changes: Partial<PracticeFilter>) {
+  /**
+   * Says who answers. A pupil who has only forgotten that goes on where he is. Where somebody else answered before, the next one has the
+   * same questions without the other's answers.
+   */
+  function changePupil(studentId: string): void {
+    const isNext = pupilOf(state) !== undefined
+    state.filter.studentId = studentId
+    if (state.pack && isNext) {
+      beginAnswers()
+      say('换人作答，从第1题开始。')
+    } else draw()
+  }
+
+  function changeFilter(changes: Partial<Omit<PracticeFilter, 'studentId'>>) {
     Object.assign(state.filter, changes)
     if (!isTeachers(state)) {
       state.filter = withFirstChoices(state)
@@ -133,9 +169,10 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   function changeMode(next: PracticeMode) {
     if (state.mode === next) return
     state.mode = next
-    if (next === 'practice') state.filter.studentId = ''
+    if (isTeachers(state)) leavePack()
+    // An open pack keeps its own mode, and its pupil.
+    if (next === 'practice' && !state.pack) state.filter.studentId = ''
     if (isTeachers(state)) {
-      leavePack()
       return say(state.isRecorded ? '请选择教师题目；提交后保存成绩，课堂练习不计积分。' : '请选择教师题目；仅显示结果，不保存成绩和积分。')
     }
     state.filter = withFirstChoices(state)
@@ -144,7 +181,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
 
   function changeRecording(isRecorded: boolean): void {
     state.isRecorded = isRecorded
-    if (!isRecorded) state.filter.studentId = ''
+    if (!isRecorded && !state.pack) state.filter.studentId = ''
     if (!isRecorded) say('仅显示本次结果，不保存成绩和积分。')
     else say(state.mode === 'practice' ? '提交后保存练习记录，不计积分。' : '提交后保存成绩；选择学生可计积分。')
   }
@@ -174,9 +211,14 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   }
 
   function startPack(pack: DailyPack, canGrade: boolean): void {
-    Object.assign(state, { pack, canGrade, mode: pack.mode, stage: 'question', startedAt: performance.now() })
-    state.answers.clear()
+    Object.assign(state, { pack, canGrade, mode: pack.mode, stage: 'question' })
+    if (pack.mode === 'practice') state.filter.studentId = ''
+    beginAnswers()
     goTo(0)
+  }
+
+  function beginAnswers(): void {
+    Object.assign(state, { answers: new Map(), index: 0, startedAt: performance.now() })
   }
 
   function goTo(index: number): void {
@@ -227,6 +269,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     changeClass,
     readClass,
     changeSource,
+    changePupil,
     changeFilter,
     changeTeacher,
     changeMode,
@@ -244,9 +287,8 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     sayIsLast: () => say('已到最后一题，请检查题号后提交。'),
     submit,
     grade,
-    leaveResult(): void {
-      leavePack()
-      say('请选择练习范围。')
-    },
+    leave,
+    forget,
+    forgetPupil,
   }
 }

@@ -7,8 +7,16 @@ import { isEmptied, readWritten } from '../../../question-text/shared/markup'
 import type { DailyAttemptResult, DailyPack, DailyReviewDetail } from '../../shared/daily-practice'
 import { picture } from './question-view'
 
+interface Shown {
+  pack: DailyPack
+  result: DailyAttemptResult
+  /** Says whose result it is. */
+  who: unknown
+  leave: () => void
+}
+
 /** Shows the result of a practice, and the right answers one by one. */
-export function showResult(place: HTMLElement, pack: DailyPack, result: DailyAttemptResult, leave: () => void): void {
+export function showResult(place: HTMLElement, { pack, result, who, leave }: Shown): void {
   const { correctCount, scorableCount, pointsAwarded, details } = result
   const isPractice = pack.mode === 'practice'
   const figures: [string, unknown][] = isPractice
@@ -29,6 +37,7 @@ export function showResult(place: HTMLElement, pack: DailyPack, result: DailyAtt
     render(
       html`
         <section id="figures" class="card">
+          ${who}
           ${isPractice ? html`<strong>参考<small>答案与解析</small></strong>` : html`<strong>${correctCount}<small> / ${scorableCount} 道答对</small></strong>`}
           <dl>${figures.map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`)}</dl>
           <button class="button soft" @click=${leave}>返回重新选题</button>
