@@ -53,6 +53,48 @@ test('a form is filled in for several pupils and arrives complete, once each', a
   )
 })
 
+test('what one pupil leaves in a form is not handed in by the next one', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { school, screen } = room
+  await screen.clock.install()
+  await school.connected()
+  const page = await openClassTool(room, '数据收集')
+  const submit = page.getByRole('button', { name: '提交', exact: true })
+  const choose = (name: string) => page.locator('html:not(.resting) .pupil', { hasText: name }).click()
+  const height = page.getByLabel('身高')
+  const answerAll = async (centimetres: string) => {
+    await page.getByRole('button', { name: '参加', exact: true }).click()
+    await height.fill(centimetres)
+  }
+
+  await page.getByRole('button', { name: '春游报名与用餐登记' }).click()
+  await choose('丁诺')
+  await answerAll('142')
+  await choose('苏睿')
+  assert.equal(await height.inputValue(), '')
+  // It was a neighbour's name, pressed by mistake.
+  await choose('丁诺')
+  assert.equal(await height.inputValue(), '142')
+
+  // What the school refuses is said to whom it belongs, whoever is at the board by then.
+  school.delay('data-collection/submit', 1000)
+  school.fail('data-collection/submit', { status: 500, body: { success: false, message: '请稍后再试' }, times: 1 })
+  await submit.click()
+  await choose('苏睿')
+  await answerAll('139')
+  await page.getByText('丁诺的“春游报名与用餐登记”没有提交成功：请稍后再试').waitFor()
+  await page.getByRole('button', { name: '知道了' }).click()
+  assert.equal(await height.inputValue(), '139')
+
+  await screen.clock.runFor(301_000)
+  await page.getByText('请先点击座位上的姓名').waitFor()
+  for (const name of ['丁诺', '苏睿']) {
+    await choose(name)
+    assert.equal(await height.inputValue(), '')
+  }
+  assert.deepEqual(school.dataCollection.onDesk(school.classId).answers, [])
+})
+
 test('the window of a form sends what was entered only once, and only success closes it', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room

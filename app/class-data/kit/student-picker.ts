@@ -8,6 +8,7 @@ import { type Box, boxOf, fillBox } from '../../page-kit/box'
 import { showToast } from '../../page-kit/dialogs'
 import { icon } from '../../page-kit/icons'
 import { insteadOfContent } from '../../page-kit/instead-of-content'
+import { WORDS_LEFT_MS, whenLeft } from '../../page-kit/when-left'
 import { comparableName, type Pupil, readPupils } from '../shared/pupils'
 import { seatNumber } from '../shared/seat-grid-layout'
 import { seatPupils } from '../shared/seat-plan'
@@ -130,7 +131,11 @@ export function createStudentPicker({
 
   function press(pupil: Pupil) {
     const isChosen = chosen.has(pupil.id)
-    if (single) chosen.clear()
+    if (single) {
+      chosen.clear()
+      // The next one looks for another name.
+      search = undefined
+    }
     if (isChosen) chosen.delete(pupil.id)
     else chosen.set(pupil.id, pupil)
     unconfirmed.delete(pupil.id)
@@ -253,6 +258,10 @@ export function createStudentPicker({
     if (MODULES.some((module) => keys.includes(module))) return read()
   })
   fillBox(list, draw)
+  whenLeft(WORDS_LEFT_MS, () => {
+    search = undefined
+    draw()
+  })
 
   return {
     get classId() {

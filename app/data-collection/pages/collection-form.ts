@@ -46,10 +46,10 @@ export function createCollectionForm(element: HTMLElement, place: FormPlace) {
   }
 
   return {
-    /** Begins an empty form. */
-    show(next: readonly DataCollectionField[]) {
+    /** Draws a form anew, and keeps what is entered there in `entered`. */
+    show(next: readonly DataCollectionField[], entered: typeof entries = new Map()) {
       questions = next
-      entries = new Map()
+      entries = entered
       missing = []
       // The fields of the last form would keep what was typed in them.
       render(nothing, element)

@@ -10,8 +10,16 @@ import { element } from '../../../page-kit/element'
 import { drawIcons, type IconName, icon } from '../../../page-kit/icons'
 import { createPanes } from '../../../page-kit/panes'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { WORDS_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import { type DataCollectionHistoryItem, type DataCollectionTask, seatOf } from '../../shared/collection'
 import { createCollectionForm } from '../collection-form'
+
+/** What one pupil enters. Each has an object of its own, since the next one fills in the same form. */
+interface Filling {
+  task: DataCollectionTask
+  entered: Map<string, readonly string[]>
+  isSending?: boolean
+}
 
 const dialog = element('filling') as HTMLDialogElement
 const button = element('submit') as HTMLButtonElement
@@ -19,8 +27,9 @@ const refresh = element('refresh') as HTMLButtonElement
 const form = createCollectionForm(element('questions'), 'hub')
 
 let classId = ''
-/** The form that is being filled in. Each opening has an object of its own, since the next pupil may open the same form. */
-let filling: { task: DataCollectionTask } | undefined
+let filling: Filling | undefined
+/** What was begun since the form was opened, by the pupils' ids: a neighbour's name, pressed by mistake, takes nothing from anybody. */
+let begun = new Map<string, Filling>()
 let seatLayout: unknown
 let newest = 0
 
@@ -29,7 +38,7 @@ const picker = createStudentPicker({
   bar: element('picker'),
   empty: '暂无学生',
   single: true,
-  changed: drawChosen,
+  changed: turnToChosen,
 })
 createPanes(element('panes'))
 drawIcons()
@@ -57,6 +66,8 @@ element('form').onsubmit = (event) => {
   event.preventDefault()
   void submit()
 }
+// The form waits for the next pupil then, as after each one.
+whenLeft(WORDS_LEFT_MS, () => filling && open(filling.task))
 
 async function load(): Promise<void> {
   if (!classId) return showInstead('请先登录班级', 'people')
@@ -96,17 +107,32 @@ function drawHistory(history: readonly DataCollectionHistoryItem[]) {
 }
 
 function open(next: DataCollectionTask) {
-  filling = { task: next }
-  waitForAnswer(false)
+  begun = new Map()
+  show({ task: next, entered: new Map() })
   element('title').textContent = next.title || '数据收集'
   element('description').textContent = next.description
-  say('')
-  form.show(next.fields)
   picker.choose([])
-  drawChosen()
   if (!dialog.open) dialog.showModal()
   takeNoPress()
   void readSeats()
+}
+
+function show(next: Filling) {
+  filling = next
+  drawButton()
+  say('')
+  form.show(next.task.fields, next.entered)
+}
+
+/** Each name has answers of its own: what one pupil has left half done is not for the next one to hand in. */
+function turnToChosen() {
+  const [pupil] = picker.chosen
+  if (pupil && filling) {
+    const own = begun.get(pupil.id) ?? { task: filling.task, entered: new Map() }
+    begun.set(pupil.id, own)
+    if (own !== filling) show(own)
+  }
+  drawChosen()
 }
 
 async function readSeats() {
@@ -128,9 +154,9 @@ function say(words: string) {
   element('fault').hidden = !words
 }
 
-function waitForAnswer(waits: boolean) {
-  button.disabled = waits
-  button.textContent = waits ? '提交中...' : '提交'
+function drawButton() {
+  button.disabled = !!filling?.isSending
+  button.textContent = filling?.isSending ? '提交中...' : '提交'
 }
 
 async function submit() {
@@ -144,19 +170,22 @@ async function submit() {
   } = form.answers()
   if (unfilled) return say(`${unfilled.type === 'radio' || unfilled.type === 'checkbox' ? '请完成' : '请填写'}：${unfilled.label}`)
   say('')
-  waitForAnswer(true)
+  own.isSending = true
+  drawButton()
   const { number } = seatOf(pupil, seatLayout)
   const submission = { taskId: own.task.id, classId, studentName: pupil.name, seatNumber: number, responseData }
   const answer = await ask('submit-data-collection', submission).catch((error) => failure(textForPeople(error)))
   // Even without its answer the school may have it, and the history shows whether it has.
   void load()
+  own.isSending = false
   const fault = answer.success ? '' : answer.message || '提交失败'
+  if (!fault && begun.get(pupil.id) === own) begun.delete(pupil.id)
   if (filling !== own) {
     // The next pupil is already filling in a form.
     if (fault && submission.classId === classId) void showMessage(`${pupil.name}的“${own.task.title || '数据收集'}”没有提交成功：${fault}`)
     return
   }
-  waitForAnswer(false)
+  drawButton()
   if (fault) return say(fault)
   showToast(`${pupil.name}已提交，请下一位同学填写`)
   open(own.task)

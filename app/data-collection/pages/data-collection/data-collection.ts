@@ -4,8 +4,9 @@ import { showToast } from '../../../page-kit/dialogs'
 import { element } from '../../../page-kit/element'
 import { showError } from '../../../page-kit/error-line'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { WORDS_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import { drawWindowHead } from '../../../page-kit/window-head'
-import type { DataCollectionPush } from '../../shared/collection'
+import type { DataCollectionField, DataCollectionPush } from '../../shared/collection'
 import { createCollectionForm } from '../collection-form'
 
 const SUCCESS_MS = 2000
@@ -26,12 +27,23 @@ listen('load-data-collection', (push) => {
   drawWindowHead({ close })
   element('description').textContent = description
   element('description').hidden = !description
-  form.show(fields)
+  begin(fields)
 })
 drawWindowHead({ close })
+whenLeft(
+  WORDS_LEFT_MS,
+  () => shown && begin(shown.task.fields),
+  () => button.disabled,
+)
 element('submission').onsubmit = (event) => {
   event.preventDefault()
   void submit()
+}
+
+/** Whoever comes now enters a name too. */
+function begin(fields: readonly DataCollectionField[]) {
+  form.show(fields)
+  nameBox.value = ''
 }
 
 async function submit() {
