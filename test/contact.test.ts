@@ -68,3 +68,41 @@ test('pupils write to their teacher with a phrase of their own, and say what the
   await (await room.page('dashboard-shell')).getByRole('button', { name: '最小化' }).click()
   await page.getByText('录音完成', { exact: false }).first().waitFor({ state: 'attached' })
 })
+
+test('nobody sends what another child has left, nor under its code', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { clock } = room.screen
+  await clock.install()
+  const page = await openArea(room, '联系老师')
+  const letter = page.getByPlaceholder('请输入要发送给老师的文字消息...')
+  const code = page.getByLabel('操作码', { exact: true })
+
+  for (const digit of '101') await press(page, digit)
+  // The next child writes at once, and slowly.
+  for (const words of ['老师', '老师，马浩宇', '老师，马浩宇又打我了']) {
+    await letter.fill(words)
+    await clock.fastForward(50_000)
+  }
+  assert.equal(await code.inputValue(), '')
+  await page.getByLabel('新的快捷语').fill('马浩宇又打我了')
+  await press(page, '开始说话')
+  await page
+    .getByRole('time')
+    .getByText(/00:0[1-9]/)
+    .waitFor()
+  await press(page, '停止说话')
+  await page.getByText('录音完成').first().waitFor()
+  await clock.fastForward(290_000)
+  assert.equal(await letter.inputValue(), '老师，马浩宇又打我了')
+  await clock.fastForward(20_000)
+  await page.getByText('等待录音').waitFor()
+  assert.deepEqual([await letter.inputValue(), await page.getByLabel('新的快捷语').inputValue()], ['', ''])
+
+  // What is on its way when the time is over is still there when it does not arrive.
+  room.school.delay('student-messages', 600_000)
+  await letter.fill('老师，投影仪坏了')
+  await press(page, '7')
+  await press(page, '发送文字消息')
+  await clock.fastForward(310_000)
+  assert.equal(await letter.inputValue(), '老师，投影仪坏了')
+})

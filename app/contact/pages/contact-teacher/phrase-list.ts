@@ -158,12 +158,18 @@ export function createPhraseList({ message, write, say }: PhraseListNeeds) {
     )
   }
 
+  /** Leaves nothing of a phrase that was begun. */
+  function forget() {
+    draft = ''
+    draw()
+  }
+
   element('categories').addEventListener('keydown', chooseByKey)
   element('add').addEventListener('submit', (event) => {
     event.preventDefault()
     void add()
   })
-  return { load, draw }
+  return { load, draw, forget }
 }
 
 /** The built-in phrases that the classes of this PC have put into words of their own. */
