@@ -37,6 +37,8 @@ test('a pupil calls the teacher, the teacher calls back, and both talk', async (
   await phone.getByText(TALKED).waitFor()
   await press('挂断')
   await phone.getByText('已挂断').waitFor()
+  // Whoever calls next is announced as nobody, until it says its own number.
+  assert.deepEqual([await phone.getByLabel('座位号').inputValue(), await phone.getByLabel('学生姓名').inputValue()], ['', ''])
   await desk.getByText('正在和三年级二班通话').waitFor({ state: 'detached' })
 
   // The call's window comes by itself, and names who is wanted.

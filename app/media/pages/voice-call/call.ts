@@ -31,6 +31,8 @@ export interface CallNeeds {
   /** Lets the classroom hear the teacher's stream, or nobody when it is null. */
   play(stream: MediaStream | null): Promise<void>
   changed(): void
+  /** A call is over that has rung elsewhere, or that the classroom has answered. */
+  over?(): void
   clock: { now(): number; after(ms: number, run: () => void): () => void }
 }
 
@@ -56,7 +58,7 @@ export type Call = ReturnType<typeof createCall>
  * The classroom's side of one call at a time. The teacher always makes the offer, whoever has called. Every way out of a
  * call lets the microphone go.
  */
-export function createCall({ ask, openMicrophone, play, changed, clock }: CallNeeds) {
+export function createCall({ ask, openMicrophone, play, changed, over, clock }: CallNeeds) {
   const duration = createCallDuration(clock.now)
   let status = '准备连接'
   let record: VoiceCallFrame | undefined
@@ -87,6 +89,7 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
     void send(ask, message).catch((error: Error) => console.warn('[voice-call]', message.action, error.message))
 
   function cleanup(words: string) {
+    const wasCalled = record && !isRinging()
     generation += 1
     duration.stop()
     stopWatch()
@@ -100,6 +103,7 @@ export function createCall({ ask, openMicrophone, play, changed, clock }: CallNe
     peer = undefined
     mediaDeadline = 0
     seen = new Set()
+    if (wasCalled) over?.()
     say(words)
   }
 

@@ -6,6 +6,7 @@ import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { CODE_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import { closeButton } from '../../../page-kit/window-head'
 import { openMicrophone } from '../../kit/microphone'
 import { resolveStudent, shownNumber } from '../../shared/voice-call'
@@ -35,6 +36,7 @@ const needs = {
 }
 const call = createCall({
   ...needs,
+  over: nameNobody,
   openMicrophone: () => openMicrophone(),
   async play(stream) {
     speaker.srcObject = stream
@@ -47,6 +49,11 @@ let cameByItself = false
 let isMaximized = false
 let stopRinging: (() => void) | undefined
 let cancelLeaving = () => {}
+
+/** The next call is another child's. */
+function nameNobody() {
+  directory.type('')
+}
 
 function callTeacher() {
   const { studentId, error } = resolveStudent(directory.students(), directory.number(), directory.chosenStudent())
@@ -184,6 +191,8 @@ document.addEventListener('visibilitychange', () => !document.hidden && !directo
 window.addEventListener('pagehide', call.leave)
 for (const touch of ['pointerdown', 'keydown']) window.addEventListener(touch, () => cancelLeaving())
 setInterval(() => call.isBusy() && draw(), 1000)
+// A name is chosen to call at once.
+whenLeft(CODE_LEFT_MS, nameNobody, call.isBusy)
 
 drawWindow()
 draw()
