@@ -17,6 +17,7 @@ test('a violation is registered for several pupils, of a type that the class has
   const submit = page.getByRole('button', { name: '提交违纪记录' })
 
   for (const name of ['丁诺', '苏睿']) await page.locator('.pupil', { hasText: name }).click()
+  await page.getByText('已选2人：丁诺、苏睿').waitFor()
   await press('＋ 自定义')
   await press('添加并选中')
   await page.getByRole('alert').getByText('请输入自定义违纪分类名称').waitFor()

@@ -9,21 +9,22 @@ export const CODE_LEFT_MS = 60_000
  * Calls `forget` once nobody has touched this page for `after` milliseconds. Forty children share the board: what one of them has left
  * half done is not for the next one to read or to send. `isAtWork` says that something goes on that nobody has to touch, such as
  * sending; the time begins anew then. `place` is for a part that ends by itself, whatever else is touched: a code with its keys, to
- * which the next child would add its own.
+ * which the next child would add its own. Returns whether it stands left now.
  */
-export function whenLeft(after: number, forget: () => void, isAtWork = () => false, place: Node = document): void {
+export function whenLeft(after: number, forget: () => void, isAtWork = () => false, place: Node = document): () => boolean {
   let touchedAt = performance.now()
   let timer = 0
   /** Nothing is there to be forgotten before the next touch. */
   let isForgotten = false
 
+  const isLeft = () => performance.now() - touchedAt >= after
   function wait() {
     clearTimeout(timer)
     timer = window.setTimeout(look, touchedAt + after - performance.now())
   }
   function look() {
     if (isForgotten) return
-    if (performance.now() - touchedAt >= after) {
+    if (isLeft()) {
       if (!isAtWork()) {
         isForgotten = true
         return forget()
@@ -44,4 +45,5 @@ export function whenLeft(after: number, forget: () => void, isAtWork = () => fal
   for (const kind of ['pointerdown', 'click', 'keydown', 'input']) window.addEventListener(kind, touch, { capture: true })
   // The page may have come with something that was kept for it.
   wait()
+  return isLeft
 }

@@ -1,30 +1,7 @@
-import { onSchoolDay, onSchoolTime, schoolTime } from '../../connection/kit/school-time'
+import { onSchoolDay, schoolTime } from '../../connection/kit/school-time'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { everyMinute } from '../../page-kit/every-minute'
-
-/** A page may stand open for days. What was chosen there longer ago than this is not for the next day. */
-const LEFT_MS = 600_000
 
 const today = () => chinaDate(schoolTime())
-
-/** Calls `forget` once on each new day, as soon as nobody has touched the page for ten minutes. */
-export function forgetOnNewDay(forget: () => void): void {
-  let touchedAt = 0
-  let touchedOn = ''
-  const touch = () => {
-    touchedAt = performance.now()
-    touchedOn = today()
-  }
-  const look = () => {
-    if (touchedOn === today() || performance.now() - touchedAt < LEFT_MS) return
-    touch()
-    forget()
-  }
-  touch()
-  document.addEventListener('click', touch, true)
-  everyMinute(look)
-  onSchoolTime(look)
-}
 
 /**
  * The day that a form is about, `YYYY-MM-DD`: today at the school, whatever this PC's clock is set to, until somebody chooses

@@ -4,8 +4,8 @@ import type { Pupil, StudentPicker } from '../../class-data/kit/student-picker'
 import { listen } from '../../page-kit/channels'
 import { showMessage } from '../../page-kit/dialogs'
 import { icon } from '../../page-kit/icons'
+import { CHOICE_LEFT_MS, CODE_LEFT_MS, whenLeft } from '../../page-kit/when-left'
 import type { PupilList, Registered } from '../../registration/shared/channels'
-import { forgetOnNewDay } from './form-day'
 import { type FormChoices, keepForm } from './unsent-marks'
 
 const DIGITS = ['1', '2', '3', '4', '5', '6', '7', '8', '9', '0']
@@ -25,8 +25,8 @@ export interface OperatorFormOptions<Choices> {
   /** Whether all is chosen, apart from the code. */
   isComplete: () => boolean
   /**
-   * The pupils to register. They stay chosen for ten minutes when somebody looks at another tool, and `choices` with them. On a new
-   * day all of it is emptied, once nobody has touched the page for ten minutes.
+   * The pupils to register. They stay chosen until nobody has touched the page for ten minutes, also when somebody looks at another
+   * tool meanwhile, and `choices` with them.
    */
   picker?: StudentPicker
   /** What else is chosen in the fields. */
@@ -95,7 +95,9 @@ export function createOperatorForm<Choices>({ form, label, isComplete, picker, c
   }
 
   form.addEventListener('submit', (event) => event.preventDefault())
-  if (picker) forgetOnNewDay(beginAnew)
+  const isSending = () => running !== undefined
+  whenLeft(CODE_LEFT_MS, () => type(''), isSending, foot)
+  if (picker) whenLeft(CHOICE_LEFT_MS, beginAnew, isSending)
   check()
   return { check }
 }

@@ -3,9 +3,8 @@ import { fields, list, text } from '../../desktop/shared/read'
 import { ask, tell } from '../../page-kit/channels'
 import { showToast } from '../../page-kit/dialogs'
 import { everyMinute } from '../../page-kit/every-minute'
+import { CHOICE_LEFT_MS } from '../../page-kit/when-left'
 import type { KeptForm } from '../shared/channels'
-
-const TEN_MINUTES_MS = 600_000
 
 /** What a form lets people choose beside the pupils: only what everybody may see, never a code. */
 export interface FormChoices<Choices> {
@@ -75,7 +74,7 @@ export function keepForm<Choices>(
   choices?: FormChoices<Choices>,
 ): (isSending: boolean) => void {
   const keep = createUnsentMarks({
-    lasts: TEN_MINUTES_MS,
+    lasts: CHOICE_LEFT_MS,
     take(kept) {
       const { chosen, unconfirmed, choices: others, isSending } = fields(kept)
       if (isSending) return showToast('刚才提交的名单还在登记中，请勿重复提交', { milliseconds: 8000 })
