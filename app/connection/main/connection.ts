@@ -54,6 +54,8 @@ export interface Connection {
   /** All addresses that the school has or had, for files of earlier versions: each is named by one of them. */
   schoolAddresses: SchoolAddresses['schoolAddresses']
   sendRealtimeGatewayPayload(payload: GatewayFrame): GatewaySendResult
+  /** Connects at once if the client only waits to try again. Call it whenever somebody shows that they need the school. */
+  connectSooner(): void
   /** Where the PC is connected to the internet. */
   getIpLocationInfo(): Promise<DeviceAnswer<IpLocation>>
   /** Tells the school that the PC is there. Force it when the school must know at once what has changed here. */

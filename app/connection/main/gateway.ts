@@ -87,6 +87,8 @@ export function createGateway(needs: GatewayNeeds) {
   const isAuthenticated = () => isOpen() && identityAcceptedAt > 0
   const isCurrent = (own: Link) => own === link && authSession.isCurrent(own.scope)
   const isPast = (moment: number, limitMs: number) => clock.steadyNow() - moment > limitMs
+  const isIdentityOverdue = () => lastOpenAt > 0 && !identityAcceptedAt && isPast(lastOpenAt, REALTIME_IDENTITY_TIMEOUT_MS)
+  const isSilent = () => lastInboundAt > 0 && isPast(lastInboundAt, REALTIME_STALE_TIMEOUT_MS)
   const hasSavedClass = () => text(readAuthData()?.classId) !== ''
 
   function startRealtimeGatewayConnection(auth = readAuthData(), routePrepared = false): boolean {
@@ -296,6 +298,9 @@ export function createGateway(needs: GatewayNeeds) {
       if (isElsewhere) reconnectRealtimeGatewayNow('service-route-changed')
     },
 
+    /** Whether nothing is being tried now: the next attempt waits, or the connection only seems to be there. */
+    isResting: () => reconnect.isWaiting() || isIdentityOverdue() || isSilent(),
+
     /** Connects at once, because a person asks for it, and lets the waits start over. */
     restart(): boolean {
       if (!hasSavedClass()) return false
@@ -325,8 +330,8 @@ export function createGateway(needs: GatewayNeeds) {
     checkConnection(): void {
       if (!hasSavedClass()) return
       if (!isOpen()) return void reconnectRealtimeGatewayNow('online-watchdog')
-      const isOverdue = lastOpenAt > 0 && !identityAcceptedAt && isPast(lastOpenAt, REALTIME_IDENTITY_TIMEOUT_MS)
-      if (!isOverdue && !(lastInboundAt > 0 && isPast(lastInboundAt, REALTIME_STALE_TIMEOUT_MS))) return
+      const isOverdue = isIdentityOverdue()
+      if (!isOverdue && !isSilent()) return
       console.warn('[gateway] stale realtime connection detected, forcing reconnect', {
         openFor: clock.steadyNow() - lastOpenAt,
         silentFor: clock.steadyNow() - lastInboundAt,

@@ -14,6 +14,7 @@ import { createGateway } from './gateway'
 import { gatewayChannels } from './gateway-channels'
 import { createGatewayWatch } from './gateway-watch'
 import { createHeartbeat } from './heartbeat'
+import { createHurry } from './hurry'
 import type { Login } from './login'
 import { createManualReconnect } from './manual-reconnect'
 import type { SchoolAccess } from './school-access'
@@ -71,13 +72,15 @@ export function createLiveConnection(
     console.info('[update] queued by the server:', { version, maxConcurrentDownloads, retryAfterSeconds }),
   )
 
+  function connectAnew(): boolean {
+    routes.endRests()
+    registration.endOwnWait()
+    return gateway.restart()
+  }
+  const connectSooner = createHurry({ clock, isResting: gateway.isResting, connect: connectAnew })
   const manualReconnect = createManualReconnect({
     clock,
-    start() {
-      routes.endRests()
-      registration.endOwnWait()
-      return gateway.restart()
-    },
+    start: connectAnew,
     lastFailure: gateway.lastFailure,
     publish: (state) => announcer.notifyRendererWindows('desktop-manual-reconnect-status', state),
   })
@@ -130,6 +133,7 @@ export function createLiveConnection(
       deviceIdentity.forgetDevice()
     },
     reconnect: () => void gateway.startRealtimeGatewayConnection(),
+    connectSooner,
     sendRealtimeGatewayPayload: gateway.sendRealtimeGatewayPayload,
     sendDesktopDeviceHeartbeat: heartbeat.sendDesktopDeviceHeartbeat,
     reportWithHeartbeat: heartbeat.reportWithHeartbeat,

@@ -13,6 +13,8 @@ export interface AppLockPanelOptions {
   show?: (state: AppLockState) => void
 }
 
+const NOT_REACHED = '现在连不上学校，手机暂时不能解锁。点一下屏幕，马上重新连接。'
+
 /** Says that the PC is locked, and takes the code that opens it. Goes with app-lock-panel.css. */
 export function startAppLockPanel(place: HTMLElement, { badge, tip, unlock, show }: AppLockPanelOptions): void {
   render(
@@ -21,7 +23,7 @@ export function startAppLockPanel(place: HTMLElement, { badge, tip, unlock, show
       <h1>教室电脑已进入应用锁屏</h1>
       <p>请联系老师获取解锁密码，并在下方输入数字密码后继续使用。</p>
       <div class="pad"></div>
-      <p class="tip">${tip}</p>
+      <p class="tip"></p>
     </div>`,
     place,
   )
@@ -30,6 +32,9 @@ export function startAppLockPanel(place: HTMLElement, { badge, tip, unlock, show
     action: '立即解锁',
     done: '解锁成功，正在恢复桌面客户端。',
     send: unlock,
+  })
+  follow(ask('get-realtime-gateway-status'), 'realtime-gateway-status', ({ authenticated }) => {
+    render(authenticated ? tip : NOT_REACHED, place.querySelector('.tip') as HTMLElement)
   })
   follow(ask('get-app-lock-state'), 'dashboard-app-lock-control', (state) => {
     show?.(state)

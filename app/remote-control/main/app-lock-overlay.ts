@@ -56,6 +56,7 @@ export function createLockOverlay({ clock, openPage, layers, focusedWindow, disp
   }
 
   return {
+    current: () => overlay,
     show(): void {
       void taskbar.hide()
       if (overlay) overlay.setBounds(displayBounds())

@@ -33,6 +33,7 @@ export function createAppLock(needs: AppLockNeeds) {
   const masterCode = normalizeAppLockCode(needs.masterCode)
   let lock = UNLOCKED
   const overlay = createLockOverlay({ ...needs, displayBounds })
+  announcer.addStateWindow(overlay.current)
   /** Gives the class back what it was at: the main window as it stood, above it what stood there, and the keyboard where it was. */
   let putBack = () => {}
   const lockPages = senders.page('app-lock', 'dashboard-shell')

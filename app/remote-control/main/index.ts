@@ -27,7 +27,7 @@ export function createRemoteControl(
   core: Core,
   { start, connection, mainWindow }: { start: ClientStart; connection: Connection; mainWindow: MainWindowControl },
 ) {
-  const { clock, settings, platform, runCommand, quit, supervision } = core
+  const { clock, settings, channels, senders, platform, runCommand, quit, supervision } = core
   const { environment, identity } = start
   const commands = createRemoteCommands({ platform, readAuthData: connection.readAuthData })
   /** What can be launched beside the programs of the PC. */
@@ -67,6 +67,7 @@ export function createRemoteControl(
     masterCode: environment.DESKTOP_APP_LOCK_MASTER_UNLOCK_CODE || identity.appLockMasterUnlockCode,
   })
   supervision.takeOver({ isLocked: appLock.isLocked })
+  channels.hear('app-lock-touched', senders.page('app-lock'), connection.connectSooner)
   core.stage.report(() => (appLock.isLocked() ? [{ kind: 'lock', origin: 'live', state: 'shown' }] : []))
   connection.onLogin('restored', () => void clock.after(RESTORE_LOCK_DELAY_MS, appLock.restorePersistedAppLockMode))
   connection.onLogin('entered', appLock.forgetPersistedAppLockMode)

@@ -52,6 +52,8 @@ declare module '../../desktop/shared/channels' {
   }
 
   interface Messages {
+    /** Somebody stands at the locked screen, and may wait for a teacher's phone. */
+    'app-lock-touched': () => void
     'cancel-exit-approval': () => void
     'close-remote-shutdown': () => void
   }
