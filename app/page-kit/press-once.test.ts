@@ -9,7 +9,10 @@ let script: string
 before(async () => {
   browser = await openScreenBrowser()
   const { outputFiles } = await build({
-    stdin: { contents: `export { html, render } from 'lit-html'; export { takeNoPress } from './take-no-press'`, resolveDir: __dirname },
+    stdin: {
+      contents: `export { html, render } from 'lit-html'; export { takeNoPress } from './take-no-press'; import './press-once'`,
+      resolveDir: __dirname,
+    },
     bundle: true,
     write: false,
     format: 'iife',

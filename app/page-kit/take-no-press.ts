@@ -1,11 +1,11 @@
-import { REST_MS, restWindow } from './press-once'
+import { REST_MS, restWindow } from './resting-places'
 
 const page = document.documentElement
 let timer = 0
 
 /**
  * Lets this window take no press, and no key, for a moment: for when it has just come, or has turned to something else by
- * itself. After a press, the place that was pressed rests without being told (`press-once.ts`).
+ * itself. After a press, the place that was pressed rests without being told (`resting-places.ts`).
  */
 export function takeNoPress(): void {
   restWindow()
