@@ -17,6 +17,7 @@ export function createRemoteShutdown(core: Core, { connection, shutDown }: { con
   const shutdownWindow = createShutdownWindow(core, screen)
 
   const scheduler = createRemoteShutdownScheduler({
+    ...connection,
     clock,
     directory: core.userData,
     getScope,
@@ -27,7 +28,8 @@ export function createRemoteShutdown(core: Core, { connection, shutDown }: { con
     onChange,
   })
   const countdown = createShutdownCountdown({
-    clock,
+    // Phones show when it ends.
+    clock: { ...clock, now: connection.schoolTime },
     getScope,
     isCurrent: scheduler.isCurrent,
     publish(state) {
@@ -44,7 +46,7 @@ export function createRemoteShutdown(core: Core, { connection, shutDown }: { con
     return {
       plan: plan?.scope === getScope() ? plan : null,
       countdownDeadline: countdown.deadline(),
-      reportedAt: clock.now(),
+      reportedAt: connection.schoolTime(),
     }
   }
 

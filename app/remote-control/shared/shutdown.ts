@@ -5,11 +5,13 @@ export const SHUTDOWN_COUNTDOWN_SECONDS = 120
 export interface RemoteShutdownPlan {
   /** Changes with each plan. */
   id: string
-  /** When its countdown begins; for a weekly plan, the next time. */
+  /** When its countdown begins, by the school's clock; for a weekly plan, the next time by this PC's. */
   shutdownAt: number
   /** The class that was logged in. */
   scope: string
   createdAt: number
+  /** By how much this PC's clock was ahead of the school's, for a start at which the school cannot be asked. No weekly plan has it. */
+  clockAhead?: number
   /** 0 = Sunday to 6 = Saturday. */
   repeatDays?: number[]
   /** `HH:MM`. */
