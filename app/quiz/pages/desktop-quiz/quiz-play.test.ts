@@ -70,6 +70,25 @@ test('each answer is sent once: by the pupil, or by the end of its time', async 
   assert.deepEqual([play.state.index, sent.length], [1, 2])
 })
 
+test('a result that somebody touches away turns the page at once, and leaves the next pupil alone', async (context) => {
+  const { play, sent, answer, pass } = open(context)
+  for (const [index, code] of ['101', '102', '103'].entries()) {
+    answer(code)
+    await play.send()
+    await pass(1000)
+    play.closeResult()
+    // The second touch of two finds nothing to close.
+    play.closeResult()
+    assert.deepEqual([play.state.index, play.state.result, play.state.code], [1, undefined, ''], code)
+    answer('104', 'B')
+    await pass(2500)
+    assert.deepEqual([play.state.answer, play.state.code, sent.length], ['B', '104', index + 1])
+  }
+  await play.send()
+  await pass(2500)
+  assert.equal(play.state.result?.score, 2, 'the results before do not take this one away')
+})
+
 test('an answer that may have arrived is not sent again by itself', async (context) => {
   const { play, sent, school, answer, pass } = open(context)
   school.submit = async () => ({ success: false, message: '可能已经提交', isUncertain: true })

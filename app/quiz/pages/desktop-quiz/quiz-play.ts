@@ -81,6 +81,9 @@ export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNe
     if (shown) turned(shown)
   }
 
+  /** The last question stays, for whoever has not answered it yet. */
+  const turn = () => show(Math.min(state.index + 1, (state.quiz?.questions.length ?? 1) - 1))
+
   async function send(): Promise<void> {
     const { quiz, code, answer } = state
     const asked = question()
@@ -99,7 +102,7 @@ export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNe
       return change({ message: outcome.message })
     }
     change({ result: outcome.result, answer: '', code: '' })
-    step = setTimeout(() => show(Math.min(state.index + 1, quiz.questions.length - 1)), RESULT_MS)
+    step = setTimeout(turn, RESULT_MS)
   }
 
   return {
@@ -144,6 +147,7 @@ export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNe
       if (state.answer && !isUncertain) void send()
     },
     say: (message: string) => change({ message }),
-    closeResult: () => change({ result: undefined }),
+    /** Turns at once: a page that turned later would take what the next pupil has entered by then. */
+    closeResult: () => void (state.result && turn()),
   }
 }
