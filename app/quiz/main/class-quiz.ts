@@ -64,7 +64,21 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     if (device.protocol === 2) return !!found && registry.isOnline(found)
     return device.lastSeen > 0 && clock.steadyNow() - device.lastSeen < ONLINE_MS
   }
-  const bindingOf = ({ bindingType, studentId }: QuizClassDevice) => bindingType ?? (studentId ? 'student' : 'seat')
+  const takesPart = (device: QuizClassDevice) => isListed(device) && isEnabled(device)
+
+  /**
+   * Takes the pupil of a device from all others, those too that lie in a drawer: whenever and however one of them comes back, somebody
+   * else has it in his hand.
+   */
+  function takeFromOthers(device: QuizClassDevice): void {
+    for (const other of Object.values(devices)) if (other !== device && isSamePupil(other, device)) free(other)
+  }
+
+  // In the records of earlier versions a pupil may have several devices, some of which have kept only the name. The newest one in use was
+  // given in place of the others.
+  const rankOf = (device: QuizClassDevice) => Number(takesPart(device)) * 2 + Number(device.studentId !== '')
+  const likeliestFirst = Object.values(devices).sort((one, other) => rankOf(other) - rankOf(one) || other.createdAt - one.createdAt)
+  likeliestFirst.forEach(takeFromOthers)
 
   /** Every device that this PC is connected with takes part in the class, unless it belongs to another one. */
   function mirror(): void {
@@ -119,7 +133,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
 
   function participants(): QuizParticipant[] {
     return Object.values(devices)
-      .filter((device) => device.name && isListed(device) && isEnabled(device))
+      .filter((device) => device.name && takesPart(device))
       .flatMap((device) => {
         const { id: deviceId, name, person, studentId, groupName = '', responseMode = 'individual', groupSize = DEFAULT_GROUP } = device
         const one = { deviceId, name, groupName, bindingType: bindingOf(device), responseMode }
@@ -346,11 +360,12 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       const student = clean(said.studentId)
       const enabled = said.enabled !== false
       if (enabled && !name) refuseWith(400, '请设置设备编号或名称')
-      const others = Object.values(devices).filter((other) => other !== device && isListed(other) && isEnabled(other))
-      if (others.some((other) => (name && other.name === name) || (student && other.studentId === student))) {
+      const bindingType = (['seat', 'student', 'group'] as const).find((one) => one === said.bindingType) ?? (student ? 'student' : 'seat')
+      const wanted = { person, studentId: student, bindingType }
+      const others = Object.values(devices).filter((other) => other !== device && takesPart(other))
+      if (others.some((other) => (name && other.name === name) || isSamePupil(other, wanted))) {
         refuseWith(400, '编号或学生已绑定另一台设备')
       }
-      const bindingType = (['seat', 'student', 'group'] as const).find((one) => one === said.bindingType) ?? (student ? 'student' : 'seat')
       const responseMode = (said.responseMode ?? device.responseMode ?? 'individual') as ResponseMode
       if (responseMode !== 'individual' && responseMode !== 'group') refuseWith(400, '请选择个人或小组收答模式')
       const groupSize = number(said.groupSize ?? device.groupSize ?? DEFAULT_GROUP)
@@ -364,13 +379,12 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       const studentId = isGroup ? '' : student
       const groupName = isGroup ? person : ''
       Object.assign(device, { name, person, studentId, bindingType, groupName, responseMode, groupSize, enabled })
+      takeFromOthers(device)
       changed()
       await records.save()
     },
     async unassign(input: unknown): Promise<void> {
-      const device = deviceOf(input)
-      const bindingType = device.responseMode === 'group' ? 'group' : 'seat'
-      Object.assign(device, { person: '', studentId: '', groupName: '', bindingType })
+      free(deviceOf(input))
       changed()
       await records.save()
     },
@@ -431,6 +445,23 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     /** Call at quitting. The next start takes the question for one that the restart has ended. */
     closeNow: records.closeNow,
   }
+}
+
+const bindingOf = ({ bindingType, studentId }: Pick<QuizClassDevice, 'bindingType' | 'studentId'>) =>
+  bindingType ?? (studentId ? 'student' : 'seat')
+
+type WithPupil = Pick<QuizClassDevice, 'person' | 'studentId' | 'bindingType'>
+
+/** Whether two devices are for the same pupil, who is known by name alone where a teacher has typed it. */
+function isSamePupil(one: WithPupil, other: WithPupil): boolean {
+  if (one.studentId && other.studentId) return one.studentId === other.studentId
+  return !!one.person && one.person === other.person && [one, other].every((device) => bindingOf(device) === 'student')
+}
+
+/** Takes the person from a device. */
+function free(device: QuizClassDevice): void {
+  const bindingType = device.responseMode === 'group' ? 'group' : 'seat'
+  Object.assign(device, { person: '', studentId: '', groupName: '', bindingType })
 }
 
 export type ClassQuiz = ReturnType<typeof createClassQuiz>

@@ -4,6 +4,7 @@ import { fields, text } from '../../desktop/shared/read'
 import type { HardwareAction, HardwareActions, QuizSnapshot } from '../shared/channels'
 import type { UsbPortDescriptor } from '../shared/devices'
 import { clean } from './device-registry'
+import { QuizRefusal } from './quiz-refusal'
 import type { QuizService } from './quiz-service'
 import { localAddress } from './receiver'
 import type { UsbReceivers } from './usb-receivers'
@@ -123,7 +124,16 @@ export function createDeviceActions({ clock, service, usb, snapshot, turnOn, ope
     async batch(_id, { operation }) {
       if (operation !== 'enable' && operation !== 'disable') refuse('批量操作无效')
       const known = snapshot().devices.filter(({ id, name, protocol }) => name && (protocol !== 2 || isBound(id)))
-      for (const device of known) await service.control('device', { ...device, enabled: operation === 'enable' })
+      const enabled = operation === 'enable'
+      const leftOut: string[] = []
+      for (const device of known.filter((one) => one.enabled !== enabled)) {
+        await service.control('device', { ...device, enabled }).catch((error) => {
+          // One device whose number is another's by now does not keep the class from using the rest.
+          if (!(error instanceof QuizRefusal) || error.status !== 400) throw error
+          leftOut.push(device.person ? `${device.name}（${device.person}）` : device.name)
+        })
+      }
+      return { leftOut }
     },
     async configure(id, { configuration }) {
       const wanted = fields(configuration)

@@ -305,6 +305,66 @@ test('only the phone that a receiver was shown may steer, and each order runs on
   await assert.rejects(order(), { status: 401 })
 })
 
+test('a pupil who gets another device has that one alone, whichever way the earlier one comes back', async (context) => {
+  const { service, connect } = open(context)
+  const { post } = await connect('DEVICE-1')
+  await connect('DEVICE-2')
+  const holders = () => service.snapshot().devices.flatMap(({ id, studentId, enabled }) => (enabled && studentId === '4' ? [id] : []))
+  const assign = (id: string, enabled = true) =>
+    service.control('device', { id, name: id.slice(-1), person: '丁诺', studentId: '4', enabled })
+  const ways: Record<string, [leave: () => Promise<unknown>, comeBack: () => Promise<unknown>]> = {
+    'lent to another classroom': [
+      () => post('heartbeat', { targetClassKey: OTHER.key }),
+      () => post('heartbeat', { targetClassKey: CLASS.key }),
+    ],
+    'switched off': [
+      () => assign('DEVICE-1', false),
+      () => service.control('device', { ...service.snapshot().devices.find(({ id }) => id === 'DEVICE-1'), enabled: true }),
+    ],
+    disconnected: [() => service.control('hardware-unbind', { id: 'DEVICE-1' }), () => connect('DEVICE-1')],
+  }
+  for (const [way, [leave, comeBack]] of Object.entries(ways)) {
+    await assign('DEVICE-1')
+    await leave()
+    await comeBack()
+    assert.deepEqual(holders(), ['DEVICE-1'], `${way}, and he has no other`)
+    await leave()
+    await assign('DEVICE-2')
+    await comeBack()
+    assert.deepEqual(holders(), ['DEVICE-2'], way)
+    await assert.rejects(assign('DEVICE-1'), { message: '编号或学生已绑定另一台设备' })
+    await service.control('device-unassign', { id: 'DEVICE-2' })
+  }
+})
+
+test('a pupil whom earlier records give several devices keeps the newest one', async (context) => {
+  const { folder, start } = open(context)
+  const device = { person: '丁诺', studentId: '4', protocol: 1 }
+  const devices = [
+    { ...device, id: 'OLDER-1', name: '01', createdAt: 1 },
+    { ...device, id: 'OLDER-2', name: '02', createdAt: 3 },
+    // Whoever took the pupil from this one left the name on it.
+    { ...device, id: 'OLDER-3', name: '03', createdAt: 4, studentId: '', bindingType: 'student' },
+    { ...device, id: 'OLDER-4', name: '04', createdAt: 6, enabled: false },
+    { ...device, id: 'OLDER-5', name: '05', createdAt: 5, studentId: '5' },
+  ]
+  writeFileSync(join(folder, `class-${CLASS.key}.json`), JSON.stringify({ devices, activities: [] }))
+  for (const service of [start(), start()]) {
+    await service.ready()
+    assert.deepEqual(
+      service.snapshot().devices.map(({ name, person, studentId }) => [name, person, studentId]),
+      [
+        ['01', '', ''],
+        ['02', '丁诺', '4'],
+        ['03', '', ''],
+        ['05', '丁诺', '5'],
+        ['04', '', ''],
+      ],
+    )
+    await service.control('new-activity', {})
+  }
+})
+
 /** The service of one PC, with devices that speak as if they were on its network. */
 function open(context: TestContext, scope: () => QuizClassScope | null = () => CLASS) {
   const services: QuizService[] = []

@@ -50,6 +50,19 @@ test('an older device is paired with the code on the screen', async (context) =>
   const answer = { deviceId: 'OLD-01', token, sessionId: session.id, answer: 'b', eventId: 'e1' }
   assert.equal((await post('answer', answer)).accepted, 'B')
   assert.equal((await post('answer', { ...answer, token: 'x' })).status, 401)
+
+  // Its pupil gets another one while it is charged, and keeps that.
+  await service.control('device', { id: 'OLD-01', name: '7', person: '丁诺', studentId: '4', enabled: false })
+  await post('pair', { code, deviceId: 'OLD-02' })
+  await service.control('device', { id: 'OLD-02', name: '8', person: '丁诺', studentId: '4' })
+  await post('pair', { code, deviceId: 'OLD-01' })
+  assert.deepEqual(
+    service.snapshot().devices.map((device) => [device.name, device.person, device.enabled]),
+    [
+      ['7', '', true],
+      ['8', '丁诺', true],
+    ],
+  )
   await service.control('close-pairing')
   assert.equal((await post('pair', { code, deviceId: 'OLD-02' })).status, 403)
 })

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFakeClock } from '../../../test/fake-clock'
@@ -132,6 +132,23 @@ test('a board of another PC is taken over by its cable, once it is clear which p
   const reply = await service.deviceRequest('heartbeat', { deviceId: ID, token }, { transport: 'wifi', address: '192.168.1.40' })
   assert.equal(fields(reply).name, '01')
   await assert.rejects(act({ action: 'batch', operation: 'pause' }), { message: '批量操作无效' })
+})
+
+test('a device whose number is taken does not keep the class from using the others', async (context) => {
+  const { service, usb, clock, folder } = open(context)
+  const snapshot = () => ({ ...service.snapshot(), usb: usb.snapshot(), canGrade: false })
+  const act = createDeviceActions({ clock, service, usb, snapshot, turnOn: async () => {}, openOutside: async () => {} })
+  const devices = [
+    { id: 'OLDER-1', name: '01', person: '丁诺', enabled: false, createdAt: 1 },
+    { id: 'OLDER-2', name: '01', createdAt: 2 },
+    { id: 'OLDER-3', name: '02', enabled: false, createdAt: 3 },
+  ]
+  writeFileSync(join(folder, `class-${CLASS.key}.json`), JSON.stringify({ devices, activities: [] }))
+  const inUse = () => service.snapshot().devices.map(({ enabled }) => enabled)
+  assert.deepEqual(fields(await act({ action: 'batch', operation: 'enable' })).leftOut, ['01（丁诺）'])
+  assert.deepEqual(inUse(), [false, true, true])
+  assert.deepEqual(fields(await act({ action: 'batch', operation: 'disable' })).leftOut, [])
+  assert.deepEqual(inUse(), [false, false, false])
 })
 
 test('development boards are known by their chips', () => {

@@ -104,7 +104,8 @@ export interface HardwareActions {
   disconnect: (which: { id: string }) => QuizSnapshot
   reconnect: (which: { id: string }) => QuizSnapshot
   delete: (which: { id: string }) => QuizSnapshot
-  batch: (wish: { operation: 'enable' | 'disable' }) => QuizSnapshot
+  /** `leftOut` names the devices that stay as they are, since another one has their number. */
+  batch: (wish: { operation: 'enable' | 'disable' }) => QuizSnapshot & { leftOut: string[] }
   configure: (wish: { id: string; configuration: DeviceConfiguration }) => QuizSnapshot
   diagnostics: (which: { id: string }) => UsbNetworkDiagnostics
   /** The device's own page, in the browser. */

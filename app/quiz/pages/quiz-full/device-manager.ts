@@ -121,8 +121,11 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
   }
 
   async function batch(operation: 'enable' | 'disable'): Promise<void> {
-    take(await hardware('batch', { operation }))
-    say(operation === 'enable' ? '已为保存的设备启用收答。' : '已停用设备收答，连接与历史保留。')
+    const snapshot = await hardware('batch', { operation })
+    take(snapshot)
+    const { leftOut } = snapshot
+    if (leftOut.length) say(`${leftOut.join('、')}没有启用：编号或学生已绑定另一台设备。其他设备已启用收答。`, true)
+    else say(operation === 'enable' ? '已为保存的设备启用收答。' : '已停用设备收答，连接与历史保留。')
   }
 
   function actions(device: ManagedDevice) {
