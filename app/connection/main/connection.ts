@@ -62,6 +62,8 @@ export interface Connection {
   sendDesktopDeviceHeartbeat: Heartbeat['sendDesktopDeviceHeartbeat']
   /** Adds what a feature tells the school with each heartbeat, under this name. */
   reportWithHeartbeat: Heartbeat['reportWithHeartbeat']
+  /** Ends the class's login without asking anybody. The login page comes, and says why. */
+  endLogin(why: { message: string; detail: string }): void
   // What features join instead of being called.
   onLogin: CurrentLogin['on']
   /**

@@ -32,6 +32,8 @@ export type DeviceRegistrationResult =
       /** 0 when no answer came. */
       statusCode?: number
       retryAfterMs?: number
+      /** Only a new login can help: the school itself has refused this one again and again. */
+      needsNewLogin?: boolean
       message: string
     }
 
@@ -105,6 +107,8 @@ function desktopDeviceRegistrationFailureKey(cacheKey: string, fingerprint: stri
 export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
   const { clock, http, server, settings, protectedText, authSession, readAuthData } = needs
   const running = new Map<string, Promise<DeviceRegistrationResult>>()
+  /** The login that the school refuses, and since when, by the steady clock. */
+  let refused: { failureKey: string; since: number } | undefined
 
   async function ensureDesktopDeviceRegistration(authData: AuthData | null = readAuthData()): Promise<DeviceRegistrationResult> {
     const scope = authSession.capture(authData)
@@ -187,6 +191,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     const deviceId = firstText(device, 'id') || text(auth.deviceId)
     const deviceToken = firstText(device, 'deviceToken', 'device_token') || text(auth.deviceToken)
     const { hostname: _, ...systemFields } = system
+    refused = undefined
     const patched = authSession.patch(scope, { deviceUid, deviceId, deviceToken, ...systemFields })
     if (!patched) return DISCARDED
     try {
@@ -222,6 +227,17 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     return retryAfterMs > 0 ? { statusCode, retryAfterMs } : null
   }
 
+  /**
+   * Whether the school itself has refused a login for a while, at each attempt. A single refusal may come from a server that is being
+   * renewed, and one in another form from a gateway or the network's own log-in page.
+   */
+  function isRefusedForGood(reply: HttpReply | null, failureKey: string): boolean {
+    const isOwnWord = isCredentialRefusal(reply?.status) && fields(reply?.body).success === false && server.isAtMain()
+    if (!isOwnWord) refused = undefined
+    else if (refused?.failureKey !== failureKey) refused = { failureKey, since: clock.steadyNow() }
+    return refused !== undefined && clock.steadyNow() - refused.since >= DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS
+  }
+
   /** Notes the failure and how long the next attempt has to wait. */
   function failed(answer: HttpReply | Error, deviceUid: string, failureKey: string): DeviceRegistrationResult {
     const reply = answer instanceof Error ? null : answer
@@ -251,7 +267,8 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     }
     console.warn('[device] register failed:', message)
     const retryAfterMs = Math.min(wait, longestWait(statusCode)) + jitter
-    return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs, message }
+    const needsNewLogin = isRefusedForGood(reply, failureKey)
+    return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs, needsNewLogin, message }
   }
 
   return {

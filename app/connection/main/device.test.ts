@@ -12,6 +12,7 @@ import { createHeartbeat } from './heartbeat'
 import type { HttpRequest } from './http'
 import { ownNumber } from './machine'
 import { createSchoolRefresh } from './school-refresh'
+import { SERVICE_ENDPOINTS, type ServiceEndpoint } from './service-endpoints'
 import { createSystemInfo } from './system-info'
 
 const MINUTE = 60_000
@@ -21,8 +22,13 @@ const LOGIN: AuthData = { token: 'phrase', sessionToken: 'session', classId: 302
 const REGISTERED = { body: { success: true, data: { id: 7, deviceToken: 'device-secret' } } }
 
 /** A PC whose school answers as the test says. */
-function createDevice(context: TestContext, auth: AuthData, answer: (request: HttpRequest) => FakeAnswer | Promise<FakeAnswer>) {
-  const connection = createFakeConnection(context, { auth })
+function createDevice(
+  context: TestContext,
+  auth: AuthData,
+  answer: (request: HttpRequest) => FakeAnswer | Promise<FakeAnswer>,
+  { serverUrl }: { serverUrl?: string } = {},
+) {
+  const connection = createFakeConnection(context, { auth, serverUrl })
   const { http, requests } = createFakeHttp(answer)
   const os = { hostname: () => '教室', release: () => '6.1', type: () => 'Linux', arch: () => 'x64' }
   const readText = () => 'ID=kylin\nNAME="银河麒麟"\nVERSION_ID="V10"\n'
@@ -136,6 +142,42 @@ test('a refused registration waits: longer each time, as long as the server says
   answer = REGISTERED
   assert.equal((await device.ensureDesktopDeviceRegistration()).success, true)
   assert.deepEqual(device.getDesktopRegistrationConnectionState(), { message: '', retryAfterMs: 0 })
+})
+
+test('a login has ended where the school itself refuses it again and again, and nowhere else', async (context) => {
+  context.mock.method(console, 'warn', () => {})
+  const [main, standby] = SERVICE_ENDPOINTS.endpoints
+  const refusal = { status: 401, body: { success: false, message: '登录已过期，请重新登录' } }
+  const cases: [what: string, answers: FakeAnswer[], isOver: boolean, server?: ServiceEndpoint][] = [
+    ['a new pass phrase', [refusal, refusal], true],
+    ['a server that is being renewed', [refusal, { status: 503 }, refusal], false],
+    ['a line that is cut', [refusal, new Error('ECONNRESET'), refusal], false],
+    [
+      'a gateway, or the log-in page of the network',
+      [
+        { status: 401, body: '<html>' },
+        { status: 403, body: { error: 'Forbidden' } },
+      ],
+      false,
+    ],
+    ['a standby that knows the class no more', [refusal, refusal], false, standby],
+  ]
+  for (const [what, answers, isOver, server] of cases) {
+    const left = [...answers]
+    const device = createDevice(context, LOGIN, () => left[0] ?? {}, { serverUrl: main.apiOrigin })
+    if (server) device.server.moveTo(server)
+    let last: Awaited<ReturnType<typeof device.ensureDesktopDeviceRegistration>> | undefined
+    for (; left.length; left.shift()) {
+      // Somebody touches the lock all the time.
+      for (let minute = 0; minute < 5; minute++) {
+        device.endOwnWait()
+        last = await device.ensureDesktopDeviceRegistration()
+        assert.ok(left.length === 1 || !('needsNewLogin' in last && last.needsNewLogin), `${what}: too early`)
+        await device.clock.advance(MINUTE)
+      }
+    }
+    assert.equal(last && 'needsNewLogin' in last && last.needsNewLogin, isOver, what)
+  }
 })
 
 test('a class that logs in anew comes online at once, though the school has refused its PC a moment ago', async (context) => {

@@ -33,6 +33,11 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
   channels.answer('get-server-url', senders.anyPage, school.server.getServerOrigin)
   core.quit.stopAtQuit(tellClockAhead(core, school.schoolTime))
 
+  function endLogin(why: { message: string; detail: string }): void {
+    login.performLogoutAccount()
+    const options = { type: 'info' as const, title: '请重新登录', ...why, buttons: ['知道了'] }
+    dialog.showMessageBox(options).catch((error) => console.warn('[login] nobody was told why the class logs in anew:', error))
+  }
   /** Ends the login that came along with the disk of another PC. */
   function endCopiedLogin(logOut: () => void) {
     login.passPhrase.forget()
@@ -55,8 +60,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
         leave: () =>
           endCopiedLogin(() => {
             if (!school.readAuthData()) return
-            login.performLogoutAccount()
-            tellWhyLoggedOut()
+            endLogin({ message: '这台电脑是从另一台电脑复制来的', detail: '请在这里登录本班的账号，原来那台电脑不受影响。' })
           }),
         renewDevice() {
           if (login.passPhrase.read() !== school.readAuthData()?.token) login.passPhrase.forget()
@@ -79,6 +83,7 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
     getIpLocationInfo,
     onLogin: login.on,
     renewOnCopy: machine.renewOnCopy,
+    endLogin,
   }
   core.quit.stopAtQuit(live.stop)
   return {
@@ -96,15 +101,4 @@ export function createConnection(core: Core, { start, mainWindow }: { start: Cli
       }
     },
   }
-}
-
-function tellWhyLoggedOut(): void {
-  const options = {
-    type: 'info' as const,
-    title: '请重新登录',
-    message: '这台电脑是从另一台电脑复制来的',
-    detail: '请在这里登录本班的账号，原来那台电脑不受影响。',
-    buttons: ['知道了'],
-  }
-  dialog.showMessageBox(options).catch((error) => console.warn('[device] nobody was told why the class logs in anew:', error))
 }

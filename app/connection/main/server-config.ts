@@ -19,6 +19,8 @@ export interface SchoolServer {
   failoverEnabled: boolean
   /** The servers at which the client looks for the school: a single one, whose `node` is empty, or all of the table. */
   endpoints: readonly ServiceEndpoint[]
+  /** Whether the client is at the school's main server. A standby may not know yet what was changed there last. */
+  isAtMain(): boolean
   /** Moves the client to another of the school's servers. */
   moveTo(endpoint: Pick<ServiceEndpoint, 'apiOrigin' | 'webSocketUrl'>): void
   /** Always with its port, `:443` included: stored keys are built from it. */
@@ -90,6 +92,7 @@ export function createSchoolServer({
     endpoints: failoverEnabled
       ? table.endpoints
       : [{ id: 'own', node: '', apiOrigin: server.origin, webSocketUrl: gateway, profile: 'full', enabled: true }],
+    isAtMain: () => !failoverEnabled || getDesktopServerBaseUrl() === baseUrlOf(new URL(primary.apiOrigin)),
     moveTo: ({ apiOrigin, webSocketUrl }) => void Object.assign(serverConfig, configOf(new URL(apiOrigin), webSocketUrl)),
     getServerOrigin,
     getDesktopServerBaseUrl,

@@ -72,6 +72,12 @@ export function createRemoteControl(
   connection.onLogin('restored', () => void clock.after(RESTORE_LOCK_DELAY_MS, appLock.restorePersistedAppLockMode))
   connection.onLogin('entered', appLock.forgetPersistedAppLockMode)
   connection.onLogin('left', appLock.letMainWindowClose)
+  connection.onGateway('loginRefused', () => {
+    // No phone reaches this class any more, and the code may be a summer old.
+    if (!appLock.isLocked()) return
+    appLock.unlock()
+    connection.endLogin({ message: '学校不再接受本班原来的登录', detail: '锁屏已解除。请用新的班级口令登录，或由班主任扫码登录。' })
+  })
   quit.restoreAtQuit(appLock.giveScreenBack)
 
   commands.onCommand('schedule_shutdown', (message) => {
