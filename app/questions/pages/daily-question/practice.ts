@@ -24,7 +24,7 @@ export type Practice = ReturnType<typeof createPractice>
 /** The class's practice: what people do to it, and what the school is asked for. `draw` is called whenever it has changed. */
 export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement; draw: () => void }) {
   const state = newPractice()
-  /** Rises when the class, the source or the pack changes: answers to earlier requests are dropped then. */
+  /** Rises when the class, the source, the pack or its pupil changes: answers to earlier requests are dropped then. */
   let ground = 0
   const dialog = createLibraryDialog({
     dialog: chooseIn,
@@ -92,13 +92,12 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   }
 
   async function readClass(): Promise<void> {
-    const before = ground
     const { classId } = state
     const [known, students] = await Promise.all([
       classToolData.read('dailyCatalog', { classId, localOnly: true }),
       classToolData.read('students', { classId, localOnly: true }),
     ])
-    if (before !== ground) return
+    if (classId !== state.classId) return
     if (students.success) {
       state.pupils = readPupils(students.data)
       if (!pupilOf(state)) state.filter.studentId = ''
@@ -218,7 +217,8 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   }
 
   function beginAnswers(): void {
-    Object.assign(state, { answers: new Map(), index: 0, startedAt: performance.now() })
+    ground++
+    Object.assign(state, { isBusy: false, answers: new Map(), index: 0, startedAt: performance.now() })
   }
 
   function goTo(index: number): void {
@@ -255,7 +255,8 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
 
   /** Takes the question on view to where pupils' work is graded. */
   async function grade(): Promise<void> {
-    const { classId, pack, index } = state
+    const { classId, pack, index, isBusy } = state
+    if (isBusy) return
     const question = pack?.questions[index]
     if (!pack || !question) return say('请先生成并选择一道题', 'error')
     await whileSame(ask('grade-practice-question', { classId, packId: pack.id, questionId: question.id }), () => {})
