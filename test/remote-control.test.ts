@@ -55,9 +55,14 @@ test('a teacher locks the PC, and it stays locked over a restart until somebody 
   await room.school.connected()
   await lock.getByText('老师也可以在微信小程序中').waitFor()
 
+  await room.screen.clock.install()
   await room.restart()
   await taskbar(room, 'ApplyToAll(5)')
-  await type(await room.page('app-lock'), '123456', '立即解锁')
+  const again = await room.page('app-lock')
+  // A pupil has tried, and left two digits there.
+  await type(again, '9', '9')
+  await room.screen.clock.fastForward(61_000)
+  await type(again, '123456', '立即解锁')
   await room.gone('app-lock')
   const mainWindow = async () => (await listWindows(room.client.process)).find(({ page }) => page === 'dashboard-shell')
   // The main window stands as after any start.

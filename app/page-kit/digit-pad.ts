@@ -2,6 +2,7 @@ import { html, render } from 'lit-html'
 import { CODE_LENGTH } from '../desktop/shared/code-length'
 import { failure, type Outcome } from '../desktop/shared/outcome'
 import { textForPeople } from './channels'
+import { CODE_LEFT_MS, whenLeft } from './when-left'
 
 export interface DigitPadOptions {
   placeholder: string
@@ -67,6 +68,12 @@ export function createDigitPad(place: HTMLElement, { placeholder, action, send, 
   }
 
   draw()
+  whenLeft(
+    CODE_LEFT_MS,
+    () => input().value && edit(''),
+    () => busy,
+    place,
+  )
   return {
     /** Begins anew; `text` is what people read until they get something wrong. */
     reset(text: string): void {

@@ -16,6 +16,7 @@ export function whenLeft(after: number, forget: () => void, isAtWork = () => fal
   let timer = 0
   /** Nothing is there to be forgotten before the next touch. */
   let isForgotten = false
+  const listening = new AbortController()
 
   const isLeft = () => performance.now() - touchedAt >= after
   function wait() {
@@ -34,6 +35,8 @@ export function whenLeft(after: number, forget: () => void, isAtWork = () => fal
     wait()
   }
   function touch({ target }: Event) {
+    // A dialog is over, and this with it.
+    if (!place.isConnected) return listening.abort()
     // A PC that has slept overnight wakes up with its timers where they were: the next one's touch comes before their end.
     look()
     if (!place.contains(target as Node)) return
@@ -42,7 +45,9 @@ export function whenLeft(after: number, forget: () => void, isAtWork = () => fal
     wait()
   }
   // A press that the page makes itself, for one of several fingers, is a click alone.
-  for (const kind of ['pointerdown', 'click', 'keydown', 'input']) window.addEventListener(kind, touch, { capture: true })
+  for (const kind of ['pointerdown', 'click', 'keydown', 'input']) {
+    window.addEventListener(kind, touch, { capture: true, signal: listening.signal })
+  }
   // The page may have come with something that was kept for it.
   wait()
   return isLeft
