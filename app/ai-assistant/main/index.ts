@@ -7,7 +7,7 @@ import { failure, orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import { readProviders } from '../shared/ai-models'
 import type { AiChats } from '../shared/channels'
-import { type AiDocumentAttachment, questionContent, shownMessages } from '../shared/chat'
+import { type AiDocumentAttachment, CHAT_LEFT_MS, questionContent, shownMessages } from '../shared/chat'
 import { createAnswers } from './answers'
 import { createChats } from './chats'
 import { createScreenCapture } from './screen-capture'
@@ -23,13 +23,21 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
   const answers = createAnswers({ clock, connection, chats })
   const screenCapture = createScreenCapture(core)
   const page = senders.page('ai-assistant')
+  /** When a chat was last on view; nothing since the client has started. */
+  let leftAt: number | undefined
 
   const shown = (): AiChats => {
     const { summary, messages } = chats.current()
     return { chats: chats.all(), current: summary.id, messages: shownMessages(messages) }
   }
-  channels.answer('get-ai-chats', page, () => ({ ...shown(), canGrade: quickActions.has('paperGrading') }))
+  channels.answer('get-ai-chats', page, () => {
+    const { summary, messages } = chats.current()
+    const rested = leftAt === undefined ? clock.now() - Date.parse(summary.updatedAt) : clock.steadyNow() - leftAt
+    if (messages.length && rested >= CHAT_LEFT_MS) chats.begin()
+    return { ...shown(), canGrade: quickActions.has('paperGrading') }
+  })
   channels.answer('open-ai-chat', page, (id) => {
+    leftAt = clock.steadyNow()
     chats.choose(id)
     return shown()
   })
@@ -66,7 +74,10 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
       return { chats: chats.all() }
     }),
   )
-  channels.hear('leave-ai-assistant', page, () => answers.stop())
+  channels.hear('leave-ai-assistant', page, () => {
+    leftAt = clock.steadyNow()
+    answers.stop()
+  })
 
   channels.answer('get-ai-models', page, async () => {
     const answer = await connection.request({ path: '/ai-providers/active', failed: '服务器返回错误' })

@@ -32,7 +32,7 @@ export type ScreenCaptureResult = { picture: Uint8Array; action: ScreenCaptureAc
 
 declare module '../../desktop/shared/channels' {
   interface Requests {
-    /** The messages of the chat that is open, with the list of all chats. */
+    /** The messages of the chat that is open, with the list of all chats. A new one is begun where that was left a lesson ago. */
     'get-ai-chats': () => AiChats & { canGrade: boolean }
     'open-ai-chat': (id: string) => AiChats
     'new-ai-chat': () => AiChats

@@ -67,6 +67,8 @@ export function createConversation(messages: readonly ShownMessage[]) {
   return {
     area,
     append,
+    /** Whether anything stands below the greeting. */
+    isBegun: () => area.childElementCount > 1,
     /** Brings the end into view: people see what they have just asked, wherever they were reading. */
     follow(): void {
       isFollowed = true

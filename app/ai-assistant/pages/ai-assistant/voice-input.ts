@@ -246,5 +246,5 @@ export function createVoiceInput({ send, changed }: { send: (transcript: string)
   sight.follow(() => sight.isSeen() || close())
   window.addEventListener('pagehide', forget)
 
-  return { start: startVoiceSession, isOpen: () => dialog.open }
+  return { start: startVoiceSession, close, isOpen: () => dialog.open }
 }

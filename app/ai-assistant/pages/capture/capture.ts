@@ -2,6 +2,7 @@ import { tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { pause } from '../../../page-kit/pause'
 import { surface } from '../../../page-kit/redraw'
+import { WORDS_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import type { ScreenCaptureAction } from '../../shared/channels'
 import { createCropFrame, inPixels, type Region } from '../crop-frame'
 
@@ -92,4 +93,6 @@ window.addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') cancel()
   if (key === 'Enter') void confirm('preview')
 })
+// A picture of the screen would hide the screen itself.
+whenLeft(WORDS_LEFT_MS, cancel)
 init().catch(fail)
