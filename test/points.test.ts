@@ -6,6 +6,7 @@ import { openClassTool, readUnregistered } from './main-window'
 
 async function openPoints() {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  await room.screen.clock.install()
   await room.school.connected()
   return { room, school: room.school, page: await openClassTool(room, '学生积分') }
 }
@@ -99,9 +100,16 @@ test('a pupil whom the school refuses stays chosen; after a cut line nothing is 
 })
 
 test('pets are fed, renamed and exchanged for others, and points for goods, each by one press', async () => {
-  const { school, page } = await openPoints()
+  const { room, school, page } = await openPoints()
   await page.getByRole('tab', { name: '宠物积分' }).click()
   const pet = (name: string) => page.getByRole('article', { name: `王一诺的${name}` })
+  const grown = page.getByRole('article', { name: '卢可馨的' })
+
+  // Whoever comes next spends nobody else's points.
+  await grown.getByRole('button', { name: '喂养' }).click()
+  await page.getByText('给宠物喂养').waitFor()
+  await room.screen.clock.fastForward(301_000)
+  await page.getByText('给宠物喂养').waitFor({ state: 'hidden' })
 
   await pet('团团').getByRole('button', { name: '喂养' }).dblclick()
   await press(page, '加 1')
@@ -117,7 +125,6 @@ test('pets are fed, renamed and exchanged for others, and points for goods, each
   await press(page, '保存名称')
   await pet('小<b>虎').waitFor()
 
-  const grown = page.getByRole('article', { name: '卢可馨的' })
   await grown.getByRole('button', { name: '选择' }).click()
   await page.getByRole('button', { name: '熊猫' }).click()
   // The name is sent as it is on the screen.

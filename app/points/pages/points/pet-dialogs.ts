@@ -7,6 +7,7 @@ import { ask, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { WORDS_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import { pointsStepper } from '../../../registration/kit/points-stepper'
 import type { PetAction } from '../../shared/channels'
 import type { Pet, PetKind, ShopItem } from '../../shared/pets'
@@ -108,6 +109,13 @@ export function createPetDialogs({
   dialog.addEventListener('close', () => {
     shown = undefined
   })
+
+  // It would spend the points of whoever has left it.
+  whenLeft(
+    WORDS_LEFT_MS,
+    () => dialog.open && close(),
+    () => running,
+  )
 
   const entry = (label: string, name: string, value: string, longest: number) =>
     html`<label class="field"><span>${label}</span>
