@@ -169,4 +169,12 @@ test('of two sheets in the picture neither is marked, until one is gone', async 
   await lay(page, 1, above)
   await page.getByText('已收 苏睿').waitFor()
   assert.deepEqual(room.school.homework.onDesk(room.school.classId).sessions[0]?.received, ['苏睿'])
+
+  // What is handed in two lessons later is other homework.
+  await page.evaluate(() => {
+    const clock = performance.now.bind(performance)
+    performance.now = () => clock() + 7_200_000
+  })
+  await page.getByText('班级名单状态').click()
+  await page.getByRole('button', { name: '开始扫码收作业' }).waitFor()
 })

@@ -9,6 +9,7 @@ import { boxOf, fillBox } from '../../../page-kit/box'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
+import { CHOICE_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import type { MissingHomeworkAction } from '../../shared/channels'
 import { type HomeworkContext, type MissingHomework, pupilKey } from '../../shared/missing-homework'
 import { COMMON_SUBJECTS, OTHER_SUBJECTS } from '../../shared/subjects'
@@ -190,6 +191,13 @@ export function createBoard(
     box.className = 'scroll'
     fillBox(box, drawCards)
   }
+
+  whenLeft(CHOICE_LEFT_MS, () => {
+    closeDialog()
+    if (!chosen.size) return
+    chosen = new Set()
+    draw()
+  })
 
   return {
     load,
