@@ -2,12 +2,14 @@
 // has brought under the finger: 连接 has become 断开, the next question is there. Such a place takes no press for a moment.
 // A press elsewhere always counts, and so does a second one on a button that still does the same: a key, plus, minus.
 //
-// Each finger has a press of its own. The browser clicks only for one that is alone on the board and soon gone: not for two pupils
-// who press at once, nor while a sleeve lies there, nor for somebody who presses firmly. These presses are clicked by the page.
+// resting-places.ts   where presses count, and where they do not for a moment
+// press-meaning.ts    what a press is for
+// fingers.ts          what is known of a finger
+// browser-clicks.ts   what the browser does by itself, and where the page does it instead
 
-import { followClicks } from './browser-clicks'
-import { followFingers, followFingersOfHost } from './finger-presses'
+import { clickForFingers, followClicks } from './browser-clicks'
+import { followFingers } from './fingers'
 
 followClicks()
 followFingers()
-followFingersOfHost()
+clickForFingers()
