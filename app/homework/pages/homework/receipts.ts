@@ -221,7 +221,7 @@ export function createReceipts(picker: () => StudentPicker) {
     render(
       html`<h2>班级名单状态（实时）</h2>
         <p class="legend"><i></i>未收<i class="in"></i>已收</p>
-        ${sessionId ? html`<p class="count" aria-label="当前会话进度"><b>${submitted}</b> / ${expected}</p>` : nothing}
+        ${sessionId ? html`<span class="pill">${subject}</span><p class="count" aria-label="当前会话进度"><b>${submitted}</b> / ${expected}</p>` : nothing}
         <button type="button" class="button soft icon-only" aria-label="刷新名单" title="刷新名单"
           @click=${() => picker().refresh()}>${icon('refresh')}</button>`,
       element('progress'),
