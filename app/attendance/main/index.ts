@@ -14,7 +14,7 @@ export function createAttendance(
   core: Core,
   needs: {
     connection: Connection
-    classData: Pick<ClassData, 'on' | 'read' | 'ensure'>
+    classData: Pick<ClassData, 'on' | 'read' | 'ensure' | 'isBreak'>
     confirmations: Confirmations
     registrations: Registrations
   },

@@ -3,6 +3,7 @@ import { type Rectangle, screen } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import { type Confirmations, CREDENTIALS, type Popup, TICK_MS } from '../../confirmations/main'
 import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
+import { isSamePartOfDay } from '../../confirmations/shared/daily-plan'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
@@ -69,7 +70,7 @@ export interface MarkedSheet {
 export interface ScheduledAttendanceNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request' | 'readAuthData'>
-  classData: Pick<ClassData, 'on' | 'ensure' | 'read'>
+  classData: Pick<ClassData, 'on' | 'ensure' | 'read' | 'isBreak'>
   history: Pick<AttendanceHistory, 'readDay' | 'invalidate'>
 }
 
@@ -85,6 +86,8 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   let freshId = ''
   /** The popup whose countdown waits until the school has said what it has registered meanwhile. */
   let waiting: AttendancePopup | undefined
+  /** Why the countdown rests, as the page knows it. */
+  let toldRest: AttendanceSnapshot['rest']
 
   const confirmation = confirmations.add<
     AttendanceSession,
@@ -134,14 +137,18 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       if (!task.paused && !task.left && defaultOnTimeout) task.left = timeoutMinutes * MINUTE_MS
     },
     everySecond(popup) {
-      const { task, isSubmitting, isCovered } = popup
-      if (task.paused || isSubmitting || isCovered || popup === waiting || !task.left) return
+      const { task, isSubmitting } = popup
+      const rest = restOf(popup)
+      if (rest !== toldRest) tellPage(popup)
+      if (task.paused || isSubmitting || !task.left) return
+      // What the morning's question has not heard by noon, the afternoon's silence does not say.
+      if (task.isLate && task.session && !isSamePartOfDay(task.config.plans[task.session], clock.now())) return confirmation.dismiss()
+      if (rest) return
       // The seconds are counted, not read from the PC's clock, because people may set that.
       task.left = Math.max(0, task.left - TICK_MS)
       if (task.left) return
       void told(() => submit('timeout_default'))(undefined).then((outcome) => outcome.success || pause(popup))
     },
-    coveredChanged: tellPage,
     isWanted: ({ manual }) => manual,
     restore: (task) => ({ ...task, paused: true, left: 0 }),
   })
@@ -295,10 +302,16 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     announcer.pushToWindow(popup.window, 'attendance-confirmation-changed', snapshotOf(popup))
   }
 
+  function restOf(popup: AttendancePopup): AttendanceSnapshot['rest'] {
+    if (popup.isCovered) return 'covered'
+    if (popup === waiting) return 'asking'
+    return popup.task.isLate && classData.isBreak() ? 'break' : undefined
+  }
+
   function snapshotOf(popup: AttendancePopup): AttendanceSnapshot {
     const { classId: _own, ...shown } = popup.task
-    const rest = popup.isCovered ? 'covered' : popup === waiting ? 'asking' : undefined
-    return { ...shown, rest, suggestedSession: sessionForTime(clock.now()) }
+    toldRest = restOf(popup)
+    return { ...shown, rest: toldRest, suggestedSession: sessionForTime(clock.now()) }
   }
   const answerWith = (popup: AttendancePopup) => ({ success: true as const, ...snapshotOf(popup) })
 

@@ -1,4 +1,4 @@
-import { type DailyPlan, normalizePlan, startedSessions } from '../../confirmations/shared/daily-plan'
+import { type DailyPlan, normalizePlan, partOfDay, startedSessions } from '../../confirmations/shared/daily-plan'
 import { chinaClock, chinaDate, chinaMinutes, chinaWeekday } from '../../desktop/shared/china-time'
 import { fields, number, text, word } from '../../desktop/shared/read'
 
@@ -61,7 +61,4 @@ export const due = (config: unknown, at = Date.now()) =>
 export const sessionForTime = (at = Date.now()) => sessionAt(chinaMinutes(at))
 
 /** The session that a time of day belongs to, in minutes since midnight. */
-export function sessionAt(minute: number): AttendanceSession {
-  if (minute < 12 * 60) return 'morning'
-  return minute < 18 * 60 ? 'afternoon' : 'evening'
-}
+export const sessionAt: (minute: number) => AttendanceSession = partOfDay

@@ -43,8 +43,11 @@ export interface AttendanceConfirmationTask extends ConfirmationTask<AttendanceS
 export type AttendanceSnapshot = Omit<AttendanceConfirmationTask, 'classId'> & {
   /** The session that fits the time of day. */
   suggestedSession: AttendanceSession
-  /** Why the countdown rests: something lies over the popup, or the school is asked what it has registered meanwhile. */
-  rest?: 'covered' | 'asking'
+  /**
+   * Why the countdown rests: something lies over the popup, the school is asked what it has registered meanwhile, or the question has come
+   * late, in a break. Nobody's silence in an empty room says that all are there.
+   */
+  rest?: 'covered' | 'asking' | 'break'
 }
 
 export type AttendanceConfirmationResult = {

@@ -10,7 +10,7 @@ import { text } from '../../desktop/shared/read'
 import type { DisplaySettings } from '../../display-settings/main'
 import type { TermStart } from '../shared/academic-week'
 import type { ClientClassDataChange } from '../shared/class-data'
-import { breakTime, isLessonTime } from '../shared/lessons'
+import { breakTime, lessonAt } from '../shared/lessons'
 import { calledAmong, readPupils } from '../shared/pupils'
 import { createClassDataCache } from './class-data-cache'
 import { classDataChannels } from './class-data-channels'
@@ -94,7 +94,8 @@ export function createClassData(core: Core, { connection, displaySettings, start
     called: () => calledAmong(readPupils(known('students'))),
     /** When the school's weeks are counted from, which tells 单周 from 双周. */
     term: (): TermStart => displaySettings.getWelcomeQuoteSettingsSync().dynamicDesktop,
-    isLesson: () => isLessonTime(known('periods'), clock.now()),
+    lessonNow: () => lessonAt(known('periods'), clock.now()),
+    isLesson: () => lessonAt(known('periods'), clock.now()) !== undefined,
     /** Between two lessons, or after the last one. */
     isBreak: () => breakTime(known('periods'), clock.now()) !== undefined,
   }

@@ -116,10 +116,10 @@ export function lessonState<Row extends { start: string; end: string }>(
   }
 }
 
-/** Whether a lesson is on by the school's bells. */
-export function isLessonTime(periodRows: unknown, at: number): boolean {
+/** The lesson that is on by the school's bells. */
+export function lessonAt(periodRows: unknown, at: number): LessonTime | undefined {
   const now = chinaMinutes(at)
-  return lessonTimes(periodRows).some(({ start, end }) => start <= now && now < end)
+  return lessonTimes(periodRows).find(({ start, end }) => start <= now && now < end)
 }
 
 /** After a lesson the class first packs up and listens; before the next one it sits down. In minutes. */

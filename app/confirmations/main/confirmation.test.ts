@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { BrowserWindow } from 'electron'
 import { createFakeConnection, type FakeAnswer } from '../../../test/fake-connection'
+import type { LessonTime } from '../../class-data/shared/lessons'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createStage } from '../../desktop/main/stage'
@@ -58,6 +59,7 @@ function openClass(context: TestContext) {
   /** What lies over the question. */
   let over: BrowserWindow[] = []
   let held = 0
+  let lesson: LessonTime | undefined
   let rest: Rest
 
   function createWindow() {
@@ -103,7 +105,7 @@ function openClass(context: TestContext) {
     const words = { busy: '忙', notShown: '看不见', foreign: '外人', full: '满了', unreleased: '没有接口', unread: '读不到' }
     const confirmation = createConfirmation<'morning' | 'noon', { plans: typeof plans }, Task, { id: string }, object, object>(
       core,
-      { connection, layout },
+      { connection, classData: { lessonNow: () => lesson }, layout },
       {
         kind: 'hygiene',
         page: 'hygiene-confirmation',
@@ -151,6 +153,8 @@ function openClass(context: TestContext) {
       return confirmation
     },
     rest: (why: Rest) => void (rest = why),
+    /** Rings the bell for a lesson, or for its end. */
+    ring: (next?: LessonTime) => void (lesson = next),
     missed,
     cover: (bounds?: object) => {
       over = bounds
@@ -200,6 +204,40 @@ test('a question that falls due while something fills the screen comes after it,
   room.rest('covers')
   await room.pass(5000)
   assert.deepEqual([room.opened(), room.windows()], [1, 1])
+})
+
+test('a question that the school did not open comes once it is back, but in no lesson that has begun since, nor in the afternoon', async (context) => {
+  const room = openClass(context)
+  room.answerContext(offline)
+  await room.pass(5 * MINUTE)
+  room.restart()
+  room.ring({ name: '第一节', start: 8 * 60 + 5, end: 8 * 60 + 45 })
+  await room.pass(25 * MINUTE)
+  room.answerContext(() => ({}))
+  await room.pass(10 * MINUTE)
+  assert.equal(room.opened(), 0)
+  room.ring()
+  await room.pass(MINUTE)
+  assert.deepEqual([room.task()?.session, room.confirmation.ready().task.isLate], ['morning', true])
+  await room.confirm()
+
+  room.answerContext(offline)
+  await room.pass(MINUTE)
+  room.restart()
+  await room.clock.advance(4 * 60 * MINUTE)
+  room.answerContext(() => ({}))
+  await room.pass(MINUTE)
+  assert.equal(room.windows(), 0)
+})
+
+test('a question that was a moment late for want of the school comes in the lesson for which it was planned', async (context) => {
+  const room = openClass(context)
+  room.ring({ name: '早读', start: 8 * 60, end: 8 * 60 + 30 })
+  room.answerContext(offline)
+  await room.pass(2 * MINUTE)
+  room.answerContext(() => ({}))
+  await room.pass(MINUTE)
+  assert.deepEqual([room.task()?.session, room.confirmation.ready().task.isLate], ['morning', false])
 })
 
 test('a question whose page was still loading when slides began comes after them', async (context) => {
@@ -420,18 +458,18 @@ test('what the school does not have yet reaches it later, whatever the clock is 
   assert.deepEqual([room.sent().slice(-2), waiting()], [['morning-9', 'morning-9'], ['morning-0']])
 })
 
-test('what the school refuses again and again keeps nobody waiting who confirms something new', async (context) => {
+test('what the school refuses again and again, sixty times too, keeps nobody from confirming something new', async (context) => {
   const room = openClass(context)
   await room.pass(MINUTE)
   const { kept } = room.confirmation.ownRecord()
-  const refused = ['monday-1', 'tuesday-1', 'friday-1']
+  const refused = Array.from({ length: 60 }, (_, index) => `refused-${index}`)
   kept.pending = refused.map((id) => ({ payload: { id }, createdAt: 0, blocked: true }))
   room.answerCommit((id) => (refused.includes(id) ? { status: 409 } : {}))
   assert.equal((await room.confirm()).queued, false)
   assert.deepEqual(room.sent()[0], 'morning-0')
   // Somebody has all refused commits sent again.
   await room.confirmation.flush(true)
-  assert.equal(room.sent()[1], 'monday-1')
+  assert.equal(room.sent()[1], 'refused-0')
   assert.deepEqual(room.sent().slice(2), refused)
 })
 

@@ -1,3 +1,4 @@
+import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
@@ -6,12 +7,13 @@ import { chinaDate } from '../../desktop/shared/china-time'
 import { failure, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, isFields, list, text } from '../../desktop/shared/read'
 import type { ConfirmationTask, DueSession, KeptConfirmations, PendingCommit } from '../shared/confirmation'
+import { isSamePartOfDay } from '../shared/daily-plan'
 import { type ClassRecord, createClassRecords } from './class-records'
 import { createCommitQueue, type Sent } from './commit-queue'
 import { createPlanSettings } from './plan-settings'
 import { createPopupWindow, type PopupPlace } from './popup-window'
 import type { ConfirmationRules, Popup } from './rules'
-import { createSchedule } from './schedule'
+import { createSchedule, type Plans } from './schedule'
 import { createSchoolContext } from './school-context'
 
 export const TICK_MS = 1000
@@ -30,14 +32,14 @@ export type Rest = 'disturbs' | 'locked' | 'covers' | undefined
  */
 export function createConfirmation<
   Session extends string,
-  Config extends { plans: Readonly<Record<Session, { enabled: boolean }>> },
+  Config extends Plans<Session>,
   Task extends ConfirmationTask<Session>,
   Commit extends { id: string },
   More extends object,
   Overview extends object,
 >(
   core: Core,
-  { connection, ...place }: { connection: Connection } & PopupPlace,
+  { connection, classData, ...place }: { connection: Connection; classData: Pick<ClassData, 'lessonNow'> } & PopupPlace,
   rules: ConfirmationRules<Session, Config, Task, Commit, More, Overview>,
 ) {
   type Kept = KeptConfirmations<Config, Task, Commit> & More
@@ -52,7 +54,8 @@ export function createConfirmation<
   const ensureOwn = (record: OwnRecord) => void (records.own() === record || refuse('班级已切换'))
   const loadContext = createSchoolContext<Session, Kept>({ clock, connection, ownRecord, rules })
   const popup = createPopupWindow<Task, Kept>(core, place, { rules, closed: keep })
-  const { withoutOld, noteFired, wait, next } = createSchedule<Session, Config, Kept>({ clock, due: rules.due })
+  const schedule = createSchedule<Session, Config, Kept>({ clock, classData, due: rules.due })
+  const { withoutOld, noteFired, wait, next } = schedule
   let isOpening = false
   /** The task whose popup has only made room for something, and comes back as it was. */
   let aside: Task | undefined
@@ -161,6 +164,7 @@ export function createConfirmation<
     popup.show(window)
     if (!popup.isUp(shown)) refuse(words.notShown)
     shown.isShown = true
+    if (task.session) task.isLate ||= schedule.isLate(record, task.date, task.session)
     rules.shown(shown)
     if (task.session && !task.preview) noteFired(record, task.date, task.session)
     keep(shown)
@@ -213,7 +217,8 @@ export function createConfirmation<
     const { kept, file } = record
     const { active } = kept
     if (active?.date === today()) {
-      const task = active === aside ? active : rules.restore(active)
+      const isOfNow = !active.session || isSamePartOfDay(kept.config.plans[active.session], clock.now())
+      const task = active === aside && isOfNow ? active : rules.restore(active)
       return void attempt(() => open({ prepare: async () => task }))
     }
     const due = next(record)
@@ -221,6 +226,7 @@ export function createConfirmation<
     void attempt(() => rules.open(due.session)).then((problem) => {
       if (!problem) return
       console.warn(`[${kind}] ${due.key}:`, problem)
+      schedule.noteMissed(record, due)
       rules.openingFailed?.(kept, due, problem)
       void file.save()
     })

@@ -6,10 +6,7 @@ import { type Fields, fields, text } from '../../desktop/shared/read'
 import type { ConfirmationTask, KeptConfirmations } from '../shared/confirmation'
 import type { ClassRecord } from './class-records'
 import type { ConfirmationRules, Popup } from './rules'
-
-interface Plans<Session extends string> {
-  plans: Readonly<Record<Session, { enabled: boolean }>>
-}
+import type { Plans } from './schedule'
 
 /** What 设置中心 does with one kind of confirmation. Each kind answers its own channels with it. */
 export function createPlanSettings<

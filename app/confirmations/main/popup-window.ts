@@ -84,7 +84,6 @@ export function createPopupWindow<Task extends ConfirmationTask, Kept>(
       const was = shown.isCovered
       shown.isCovered = !isUp(shown) || isCovered(shown.window, layers.seenAbove(shown.window))
       if (was && !shown.isCovered) shown.window.moveTop()
-      if (was !== shown.isCovered) rules.coveredChanged?.(shown)
     },
   }
 }

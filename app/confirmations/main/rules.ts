@@ -33,8 +33,6 @@ export interface PopupRules<Task, Kept> {
   windowOptions(task: Task): BrowserWindowConstructorOptions
   /** Whether people cannot close the popup yet. */
   holds?(popup: Popup<Task, Kept>): boolean
-  /** Called when something has come to lie over the popup, or has gone. */
-  coveredChanged?(popup: Popup<Task, Kept>): void
 }
 
 /** What one kind of confirmation has of its own. */

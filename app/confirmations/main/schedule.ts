@@ -1,23 +1,51 @@
+import type { ClassData } from '../../class-data/main'
 import type { Clock } from '../../desktop/main/clock'
-import { chinaDate } from '../../desktop/shared/china-time'
+import { chinaDate, chinaMoment, minutes } from '../../desktop/shared/china-time'
 import type { DueSession, KeptConfirmations } from '../shared/confirmation'
+import { type DailyPlan, isSamePartOfDay } from '../shared/daily-plan'
 import type { ClassRecord } from './class-records'
 
 const RETRY_MS = 30_000
-/** How long a question that has waited is tried, when it cannot be opened. */
-const TRIED_MS = 5 * 60_000
+/** Until then, a question that could not be opened at once counts as in time. */
+const LATE_MS = 5 * 60_000
 const KEPT_MS = 30 * 86_400_000
+
+export interface Plans<Session extends string> {
+  plans: Readonly<Record<Session, Pick<DailyPlan, 'enabled' | 'time'>>>
+}
 
 /** Which sessions a class has been asked about, and which comes next. */
 export function createSchedule<
   Session extends string,
-  Config,
+  Config extends Plans<Session>,
   Kept extends Pick<KeptConfirmations<Config, unknown, unknown>, 'config' | 'fired' | 'passed' | 'waiting'>,
->({ clock, due }: { clock: Clock; due: (config: Config, at: number) => DueSession<Session>[] }) {
+>({
+  clock,
+  classData,
+  due,
+}: {
+  clock: Clock
+  classData: Pick<ClassData, 'lessonNow'>
+  due: (config: Config, at: number) => DueSession<Session>[]
+}) {
   type OwnRecord = ClassRecord<Kept>
-  const attempts = new Map<string, { first: number; last: number }>()
+  const attempts = new Map<string, number>()
 
   const isAsked = ({ kept }: OwnRecord, { key }: DueSession) => Boolean(kept.fired[key]) || kept.passed.includes(key)
+  const waitingIn = ({ kept }: OwnRecord) => kept.waiting as DueSession<Session>[]
+  const isLate = ({ kept }: OwnRecord, { date, session }: DueSession<Session>) =>
+    clock.now() >= chinaMoment(date, kept.config.plans[session].time) + LATE_MS
+
+  /**
+   * Whether a question that waits may come now. It belongs to its part of the day. One that the school did not open in time disturbs no
+   * lesson that has begun since.
+   */
+  function isTimely(record: OwnRecord, due: DueSession<Session>): boolean {
+    if (!isLate(record, due)) return true
+    const plan = record.kept.config.plans[due.session]
+    const lesson = due.isMissed ? classData.lessonNow() : undefined
+    return isSamePartOfDay(plan, clock.now()) && (!lesson || lesson.start <= (minutes(plan.time) ?? 0))
+  }
 
   /** Drops what is older than 30 days from a record by days. */
   function withoutOld<Value>(byDay: Record<string, Value>): Record<string, Value> {
@@ -36,10 +64,10 @@ export function createSchedule<
       void file.save()
     },
 
-    /** Notes what is due while nobody can be asked, to be asked later that day. */
+    /** Notes what is due while nobody can be asked, to be asked later in its part of the day. */
     wait(record: OwnRecord, sessions: readonly DueSession[] = due(record.kept.config, clock.now())): void {
       const { classId, kept, file } = record
-      // The minutes in which a question is tried begin once somebody can be asked again.
+      // Once somebody can be asked again, nothing rests from an attempt before.
       for (const { key } of [...kept.waiting, ...sessions]) attempts.delete(classId + key)
       const fresh = sessions.filter((each) => !isAsked(record, each) && !kept.waiting.some(({ key }) => key === each.key))
       if (!fresh.length) return
@@ -47,17 +75,30 @@ export function createSchedule<
       void file.save()
     },
 
+    /** Notes that a session could not be opened. It is tried again and again, and comes once the school is back. */
+    noteMissed({ kept, file }: OwnRecord, due: DueSession<Session>): void {
+      kept.waiting = [...kept.waiting.filter(({ key }) => key !== due.key), { ...due, isMissed: true }]
+      void file.save()
+    },
+
+    /** Whether a session comes up later than its time because it could not be opened. */
+    isLate: (record: OwnRecord, date: string, session: Session) =>
+      waitingIn(record).some((each) => each.isMissed && each.date === date && each.session === session && isLate(record, each)),
+
     /** Returns the session to ask about now, and notes that it is tried: if that fails, it comes again a little later. */
     next(record: OwnRecord): DueSession<Session> | undefined {
       const { classId, kept } = record
       const now = clock.now()
-      const triesOf = ({ key }: DueSession) => attempts.get(classId + key)
+      const waiting = waitingIn(record).filter(({ date }) => date === chinaDate(now))
+      const others = due(kept.config, now).filter(({ key }) => !waiting.some((each) => each.key === key))
       // Clocks are set back and forth: what was tried in the future may be tried again.
-      const isResting = (each: DueSession) => Math.abs(now - (triesOf(each)?.last ?? Number.NEGATIVE_INFINITY)) < RETRY_MS
-      const isHopeless = (each: DueSession) => Math.abs(now - (triesOf(each)?.first ?? now)) > TRIED_MS
-      const waiting = (kept.waiting as DueSession<Session>[]).filter((each) => each.date === chinaDate(now) && !isHopeless(each))
-      const found = [...waiting, ...due(kept.config, now)].find((each) => !isAsked(record, each) && !isResting(each))
-      if (found) attempts.set(classId + found.key, { first: triesOf(found)?.first ?? now, last: now })
+      const isResting = ({ key }: DueSession) => Math.abs(now - (attempts.get(classId + key) ?? Number.NEGATIVE_INFINITY)) < RETRY_MS
+      const timely = [...waiting.filter((each) => isTimely(record, each)), ...others]
+      const found = timely.find((each) => !isAsked(record, each) && !isResting(each))
+      if (!found) return undefined
+      attempts.set(classId + found.key, now)
+      // Whatever becomes of it, it waits until somebody has seen it.
+      if (!waiting.includes(found)) kept.waiting = [...kept.waiting, found]
       return found
     },
   }

@@ -11,6 +11,8 @@ export interface ConfirmationTask<Session extends string = string> {
   session: Session | null
   /** Whether it is a preview from 设置中心, of which nothing is stored or sent. */
   preview: boolean
+  /** The school could not be reached at its time, and somebody else may be in the room by now, or nobody. */
+  isLate?: boolean
 }
 
 /** What the class has confirmed and the school does not have yet. */
@@ -34,7 +36,7 @@ export interface KeptConfirmations<Config, Task, Commit> {
   fired: Record<string, number>
   /** Today's sessions, in the same form, whose time was past already when their plan was made. */
   passed: string[]
-  /** Sessions whose minute came while nobody could be asked. They are asked later that day. */
+  /** Sessions whose minute has come and which nobody has seen yet. They are asked later, in their part of the day. */
   waiting: DueSession[]
   /** The question that has been asked and not answered. It comes back after a restart, on the same day. */
   active: Task | null
@@ -49,4 +51,6 @@ export interface DueSession<Session extends string = string> {
   session: Session
   date: string
   key: string
+  /** It could not be opened at its time, as without the school. */
+  isMissed?: boolean
 }

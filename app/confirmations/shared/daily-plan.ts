@@ -1,4 +1,4 @@
-import { chinaDate, chinaMoment, chinaWeekday } from '../../desktop/shared/china-time'
+import { chinaDate, chinaMinutes, chinaMoment, chinaWeekday, minutes } from '../../desktop/shared/china-time'
 import { refuse } from '../../desktop/shared/outcome'
 import { fields, list, number, text } from '../../desktop/shared/read'
 import type { DueSession } from './confirmation'
@@ -26,6 +26,16 @@ export function normalizePlan(raw: unknown, usualTime: string, wrong: { time: st
   if (enabled && !days.length) refuse(wrong.days)
   return { enabled, time, days }
 }
+
+/** The part of the day that a time belongs to, in minutes since midnight. */
+export function partOfDay(minute: number): 'morning' | 'afternoon' | 'evening' {
+  if (minute < 12 * 60) return 'morning'
+  return minute < 18 * 60 ? 'afternoon' : 'evening'
+}
+
+/** Whether it is still the part of the day in which something is asked. */
+export const isSamePartOfDay = ({ time }: Pick<DailyPlan, 'time'>, at: number): boolean =>
+  partOfDay(minutes(time) ?? 0) === partOfDay(chinaMinutes(at))
 
 /** The sessions of a day whose time has come, in the order of `plans`. */
 export function startedSessions<Session extends string>(
