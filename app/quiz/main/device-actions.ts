@@ -126,11 +126,14 @@ export function createDeviceActions({ clock, service, usb, snapshot, turnOn, ope
       const known = snapshot().devices.filter(({ id, name, protocol }) => name && (protocol !== 2 || isBound(id)))
       const enabled = operation === 'enable'
       const leftOut: string[] = []
-      for (const device of known.filter((one) => one.enabled !== enabled)) {
+      // Those too that are so already: somebody may have pressed the other button just before, and the last one counts.
+      for (const { id } of known) {
+        const device = snapshot().devices.find((one) => one.id === id)
+        if (!device) continue
         await service.control('device', { ...device, enabled }).catch((error) => {
           // One device whose number is another's by now does not keep the class from using the rest.
           if (!(error instanceof QuizRefusal) || error.status !== 400) throw error
-          leftOut.push(device.person ? `${device.name}（${device.person}）` : device.name)
+          if (device.enabled !== enabled) leftOut.push(device.person ? `${device.name}（${device.person}）` : device.name)
         })
       }
       return { leftOut }
