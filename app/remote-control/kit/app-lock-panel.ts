@@ -14,27 +14,34 @@ export interface AppLockPanelOptions {
 }
 
 const NOT_REACHED = '现在连不上学校，手机暂时不能解锁。点一下屏幕，马上重新连接。'
+/** A start and a short break in the line take less, and nobody need read of them. */
+const SHORT_BREAK_MS = 5000
 
 /** Says that the PC is locked, and takes the code that opens it. Goes with app-lock-panel.css. */
 export function startAppLockPanel(place: HTMLElement, { badge, tip, unlock, show }: AppLockPanelOptions): void {
-  render(
-    html`<div class="app-lock">
-      <small class="badge">${icon('lock')}${badge}</small>
-      <h1>教室电脑已进入应用锁屏</h1>
-      <p>请联系老师获取解锁密码，并在下方输入数字密码后继续使用。</p>
-      <div class="pad"></div>
-      <p class="tip"></p>
-    </div>`,
-    place,
-  )
+  const draw = (line: string) =>
+    render(
+      html`<div class="app-lock">
+        <small class="badge">${icon('lock')}${badge}</small>
+        <h1>教室电脑已进入应用锁屏</h1>
+        <p>请联系老师获取解锁密码，并在下方输入数字密码后继续使用。</p>
+        <div class="pad"></div>
+        <p class="tip">${line}</p>
+      </div>`,
+      place,
+    )
+  draw(tip)
   const pad = createDigitPad(place.querySelector('.pad') as HTMLElement, {
     placeholder: '输入 6 位数字密码',
     action: '立即解锁',
     done: '解锁成功，正在恢复桌面客户端。',
     send: unlock,
   })
+  let breakTimer = 0
   follow(ask('get-realtime-gateway-status'), 'realtime-gateway-status', ({ authenticated }) => {
-    render(authenticated ? tip : NOT_REACHED, place.querySelector('.tip') as HTMLElement)
+    clearTimeout(breakTimer)
+    if (authenticated) draw(tip)
+    else breakTimer = window.setTimeout(draw, SHORT_BREAK_MS, NOT_REACHED)
   })
   follow(ask('get-app-lock-state'), 'dashboard-app-lock-control', (state) => {
     show?.(state)
