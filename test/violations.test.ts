@@ -82,7 +82,7 @@ test('on a PC whose date is wrong, violations and missing homework get the schoo
   await setClock(room.client.process, 30 * DAY)
   await openClassTool(room, '座位表')
   await openForm()
-  await page.getByText('已选 1 人 · 英语').waitFor()
+  await page.getByText('已选 1 人 · 英语：苏睿').waitFor()
   assert.equal(await dueDate(), yesterday)
   await press('7', '确认以上同学未交作业', '知道了')
   const missing = school.homework.onDesk(school.classId).missing.filter(({ operatorCode }) => operatorCode === '7')
