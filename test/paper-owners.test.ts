@@ -51,7 +51,7 @@ function papersOn(room: Room) {
   return names.map((name) => JSON.parse(readFileSync(join(folder, name), 'utf8')))
 }
 
-/** Whose each photo on this PC is, by the number of the sheet that it shows. */
+/** Whose each photo on this PC is, by the number of the sheet that it shows; empty for one in whose place another one counts. */
 async function owners(room: Room, page: Frame): Promise<[number, string][]> {
   const folder = folderOf(room)
   const papers = papersOn(room)
@@ -59,7 +59,7 @@ async function owners(room: Room, page: Frame): Promise<[number, string][]> {
     page,
     papers.map(({ photo }) => readFileSync(join(folder, photo), 'base64')),
   )
-  return papers.map(({ student }, at): [number, string] => [sheets[at] ?? 0, student.name]).sort(([one], [other]) => one - other)
+  return papers.map(({ student }, at): [number, string] => [sheets[at] ?? 0, student?.name ?? '']).sort(([one], [other]) => one - other)
 }
 
 test('papers with codes, torn ones among them, go to those who handed them in, however late the school is', async () => {
@@ -272,7 +272,7 @@ test('a class of ten hands in by the order of its seats, with all that happens m
   await begin(page, 'seat')
   const told = (words: string) => page.locator('.scan').getByText(words, { exact: true }).first().waitFor()
   const handIn = async (sheet: number, seat: string) => {
-    await page.getByText('请放上当前学生的作业').waitFor()
+    await page.getByText(/^请(放上当前|重新放上这位)学生的作业$/).waitFor()
     await told(seat)
     await lay(page, sheet)
     await told(`${seat.split(' ')[1]}：本份已拍，请取走后再放下一份`)
@@ -334,7 +334,7 @@ test('a class of ten hands in by the order of its seats, with all that happens m
   const names = {
     1: '王一诺',
     2: '李沐辰',
-    4: '刘子墨',
+    4: '',
     5: '陈思远',
     6: '杨欣怡',
     7: '赵子涵',

@@ -16,7 +16,7 @@ import type {
 } from '../shared/papers'
 import { clip } from '../shared/task'
 import { type PaperArchive, readImage, withoutReview } from './paper-archive'
-import type { StoredPaper } from './stored-paper'
+import { isDoubtful, type StoredPaper } from './stored-paper'
 
 const GRADE = [
   '你是教师的作业批改助手，按题目实际学段和学科批改。有参考答案时依据参考答案及评分标准批改；没有参考答案时先独立解题，再核对学生作答。',
@@ -179,19 +179,17 @@ export function createAiGrading({ clock, archive, askModel }: { clock: Clock; ar
         ensureCurrent()
         const analysed = parseAI(content, task.maxScore)
         const graded = await store.change(found.id, (paper) => {
-          const warnings = identityWarnings(analysed.recognizedIdentity, paper.student)
           const analysis: PaperGradingAnalysis = {
             ...analysed,
             gradingBasis: task.referenceAnswer || task.rubric ? 'reference' : 'ai_solution',
-            identityWarnings: warnings,
+            identityWarnings: identityWarnings(analysed.recognizedIdentity, paper.student),
           }
-          const isDoubtful = analysis.uncertain || analysis.score === null || warnings.length > 0
           return {
             ...withoutReview(paper),
             analysis,
             aiAttempts: end(paper, { status: 'done', ...usageOf(usage) }),
             revisions: [...paper.revisions, { at: now(), model, analysis }],
-            status: isDoubtful ? 'pending_review' : 'ai_graded',
+            status: isDoubtful(analysis) ? 'pending_review' : 'ai_graded',
           }
         })
         store.busy.delete(found.id)

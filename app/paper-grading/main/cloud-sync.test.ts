@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFakePapers, photo } from '../../../test/fake-papers'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import { fields } from '../../desktop/shared/read'
 import { createPaperGradingSync } from './cloud-sync'
+import { createPaperGradingSessions } from './collection-sessions'
 
 const ABLE = { supported: true, annotations: true }
 const refused = (status: number, message = '没有成功'): SchoolAnswer => ({
@@ -15,10 +18,12 @@ const refused = (status: number, message = '没有成功'): SchoolAnswer => ({
 })
 
 /** Papers, and a school that answers each path as `answers` says, or else without a fault. */
-function createSync(context: TestContext, answers: Record<string, (body: Record<string, unknown>, timeoutMs: number) => object> = {}) {
-  const papers = createFakePapers(context, {
-    askModel: async () => ({ content: '{"score":6,"uncertain":false,"annotations":[{"box":[1,1,9,9],"verdict":"correct"}]}' }),
-  })
+function createSync(
+  context: TestContext,
+  answers: Record<string, (body: Record<string, unknown>, timeoutMs: number) => object> = {},
+  content = '{"score":6,"uncertain":false,"annotations":[{"box":[1,1,9,9],"verdict":"correct"}]}',
+) {
+  const papers = createFakePapers(context, { askModel: async () => ({ content }) })
   const { archive, grading } = papers.open()
   const asked: string[] = []
   let next = 100
@@ -27,9 +32,11 @@ function createSync(context: TestContext, answers: Record<string, (body: Record<
     '/paper-grading/submissions': () => ({ id: next++, version: 1 }),
     '/paper-grading/sync': () => ({ items: [] }),
   }
+  const sessions = createPaperGradingSessions({ ...papers, archive, grading, changed() {} })
   const sync = createPaperGradingSync({
     ...papers,
     archive,
+    replaceable: sessions.replaceable,
     request: async ({ path, query, body, timeoutMs = 0 }) => {
       asked.push([path.split('/').at(-1), query?.ids].filter(Boolean).join(' '))
       const data = { ...good, ...answers }[path]?.(fields(body), timeoutMs)
@@ -38,7 +45,7 @@ function createSync(context: TestContext, answers: Record<string, (body: Record<
   })
   const capture = (name: string, mode = 'teacher') => archive.submit({ image: photo(name), studentId: '11', identityConfirmed: true, mode })
   const whatWasAsked = () => asked.splice(0)
-  return { ...papers, archive, grading, sync, capture, whatWasAsked }
+  return { ...papers, archive, grading, sessions, sync, capture, whatWasAsked }
 }
 
 test('each paper goes to the school once, and what a teacher says of it there comes back', async (context) => {
@@ -71,6 +78,73 @@ test('each paper goes to the school once, and what a teacher says of it there co
   await sync.run(true)
   assert.deepEqual(await seen(), ['ai_graded', 9, 6, 'teacher'])
   assert.ok(!whatWasAsked().includes('submissions'))
+})
+
+test('of papers in the order of the seats the school gets the newest of each pupil, once no other can take its place', async (context) => {
+  const sent: unknown[] = []
+  const { archive, sessions, sync, clock } = createSync(context, {
+    '/paper-grading/submissions': ({ studentId, localId }) => ({ id: 100 + sent.push([studentId, localId]), version: 1 }),
+  })
+  await archive.setTask({ question: { questionText: '1+1=?' } })
+  const { session } = await sessions.start({ mode: 'teacher', collectionMethod: 'seat', autoSave: true })
+  const sessionId = session?.id
+  const lay = (name: string, studentId: string) => sessions.enqueue({ image: photo(name), sessionId, studentId })
+  await lay('two', '13')
+  await sessions.pause()
+  await sync.run()
+  await sessions.start({})
+  await sessions.seatAction({ sessionId, action: 'retake' })
+  const { id } = await lay('one', '13')
+  await sessions.pause()
+  await sync.run(true)
+  assert.deepEqual(sent, [])
+  // Nobody ends it.
+  await clock.advance(3_600_000)
+  await sync.run()
+  assert.deepEqual(sent, [['13', id]])
+  sync.dispose()
+})
+
+test('a grade is doubtful at the school too where the name on the paper is another pupil’s', async (context) => {
+  const sent: unknown[] = []
+  const papers = createSync(
+    context,
+    { '/paper-grading/submissions': ({ analysis }) => ({ id: sent.push(analysis), version: 1 }) },
+    '{"score":6,"uncertain":false,"recognizedIdentity":{"name":"李沐辰"}}',
+  )
+  await papers.archive.setTask({ question: { questionText: '1+1=?' } })
+  const { id } = await papers.capture('one', 'ai')
+  assert.equal((await papers.grading.grade(id, 'shuangyu')).status, 'pending_review')
+  await papers.sync.run()
+  assert.equal(fields(sent[0]).uncertain, true)
+  papers.sync.dispose()
+})
+
+test('whoever asks for news gets that of the newest papers at once, and in time that of all others', async (context) => {
+  const { folder, connection, sync, whatWasAsked, clock } = createSync(context)
+  const papers = join(folder, connection.storageKey('7'), 'papers')
+  mkdirSync(papers, { recursive: true })
+  for (let age = 0; age < 420; age++) {
+    const paper = { id: `${age}`, order: 1000 - age, cloudId: `${age}`, photo: '', task: {}, revisions: [] }
+    writeFileSync(join(papers, `${age}.json`), JSON.stringify(paper))
+  }
+  /** The age of the first paper of each request. */
+  const news = async (isWanted: boolean) => {
+    await clock.advance(30_000)
+    await sync.run(isWanted)
+    return whatWasAsked().flatMap((asked) => (asked.startsWith('sync') ? [Number.parseInt(asked.slice(5), 10)] : []))
+  }
+  assert.deepEqual(await news(true), [0, 50, 100, 150, 200, 250])
+  assert.deepEqual(
+    [await news(false), await news(false), await news(false), await news(false)],
+    [
+      [0, 300],
+      [0, 350],
+      [0, 400],
+      [0, 50],
+    ],
+  )
+  sync.dispose()
 })
 
 test('a paper that the school refuses holds up no other, and a school that cannot be reached is asked ever less often', async (context) => {

@@ -6,7 +6,7 @@ import type { Questions } from '../../questions/main'
 import type { PaperGradingSyncStatus, PaperReview } from '../shared/papers'
 import { clip } from '../shared/task'
 import type { OpenArchive, PaperArchive } from './paper-archive'
-import type { PaperSummary, StoredPaper } from './stored-paper'
+import { isDoubtful, type PaperSummary, type StoredPaper } from './stored-paper'
 
 const SOON_MS = 400
 const NEXT_MS = 500
@@ -18,6 +18,8 @@ const PATIENCE_MS = 20_000
 const SLOWEST_LINE = 32
 const MOST_UPLOADS = 5
 const MOST_ASKED = 50
+/** How many papers the school is asked for at once, newest first, when somebody wants news of them: those of some days. */
+const MOST_WANTED = 250
 /** How often the school is asked for news of papers at most, unless somebody wants them now. */
 const PULL_EVERY_MS = 30_000
 const FIRST_WAIT_MS = 5000
@@ -48,7 +50,8 @@ function payloadOf({ id, classId, student, task, analysis, createdAt }: StoredPa
   const judged = analysis && {
     feedback: analysis.feedback,
     score: analysis.score,
-    uncertain: analysis.uncertain,
+    // Of a name on the paper that is another pupil's, the school learns only this.
+    uncertain: isDoubtful(analysis),
     questionText: analysis.questionText,
     transcription: analysis.transcription,
     steps: analysis.steps,
@@ -70,10 +73,15 @@ export interface SyncNeeds {
   clock: Clock
   archive: PaperArchive
   request: Questions['requestDesktopAI']
+  /**
+   * The collection whose photos may still be replaced. The school gets them afterwards, since it keeps whatever it once has, also
+   * under a wrong name.
+   */
+  replaceable: () => Promise<string | undefined>
 }
 
 /** Sends the class's papers to the school, each once, and fetches what teachers say of them there. */
-export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
+export function createPaperGradingSync({ clock, archive, request, replaceable }: SyncNeeds) {
   const fresh = (): PaperGradingSyncStatus => ({ supported: null, pending: 0, lastError: '', uploading: false })
   let status = fresh()
   let session = ''
@@ -132,7 +140,7 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
   async function synchronise(opened: OpenArchive, force: boolean): Promise<void> {
     const { store, ensureCurrent } = opened
     const sent = store.all().filter(({ archived, cloudId }) => archived && cloudId)
-    const waiting = toUpload(opened)
+    const waiting = toUpload(opened, await replaceable())
     status.pending = waiting.length
     if (!waiting.length && !sent.length) return
     const wait = notBefore - clock.steadyNow()
@@ -162,12 +170,12 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
         rejection = error
       }
     }
-    if (force || clock.steadyNow() - pulledAt >= PULL_EVERY_MS) await pull(opened)
+    if (force || clock.steadyNow() - pulledAt >= PULL_EVERY_MS) await pull(opened, force ? MOST_WANTED : MOST_ASKED)
     if (rejection) throw rejection
 
     failures = notBefore = 0
     status.lastError = ''
-    status.pending = toUpload(opened).length
+    status.pending = toUpload(opened, await replaceable()).length
     if (status.pending) schedule(NEXT_MS)
   }
 
@@ -187,14 +195,14 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
     await store.change(id, (paper) => ({ ...paper, ...sent }))
   }
 
-  /** Asks the school for news of some papers, each time of the next ones. */
-  async function pull({ scope, store, ensureCurrent }: OpenArchive): Promise<void> {
+  /** Asks the school for news of the newest papers, and of some earlier ones, each time of the next. */
+  async function pull({ scope, store, ensureCurrent }: OpenArchive, newest: number): Promise<void> {
     const known = new Map<string, string>()
     // A school that was restored from an old backup gives the same ids again. Such an id belongs to the newest paper.
     for (const { id, archived, cloudId } of store.all()) if (archived && cloudId && !known.has(cloudId)) known.set(cloudId, id)
-    const ids = [...known.keys()].slice(pullFrom, pullFrom + MOST_ASKED)
-    if (ids.length) {
-      const query = { classId: scope.classId, ids: ids.join(',') }
+    const ids = [...known.keys()]
+    const askFrom = async (from: number) => {
+      const query = { classId: scope.classId, ids: ids.slice(from, from + MOST_ASKED).join(',') }
       const { items } = fields(dataOf(await request({ path: '/paper-grading/sync', query, timeoutMs: PATIENCE_MS })))
       ensureCurrent()
       for (const item of list(items)) {
@@ -202,7 +210,10 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
         if (id) await store.change(id, (paper) => merged(paper, item))
       }
     }
-    pullFrom = pullFrom + MOST_ASKED >= known.size ? 0 : pullFrom + MOST_ASKED
+    for (let from = 0; from < Math.min(newest, ids.length); from += MOST_ASKED) await askFrom(from)
+    pullFrom = Math.max(pullFrom, newest)
+    if (pullFrom < ids.length) await askFrom(pullFrom)
+    pullFrom = pullFrom + MOST_ASKED < ids.length ? pullFrom + MOST_ASKED : 0
     pulledAt = clock.steadyNow()
   }
 
@@ -228,11 +239,12 @@ export function createPaperGradingSync({ clock, archive, request }: SyncNeeds) {
   }
 }
 
-/** The papers to send; those that have failed come last. */
-function toUpload({ store }: OpenArchive): PaperSummary[] {
+/** The papers to send, but for those of one collection; those that have failed come last. */
+function toUpload({ store }: OpenArchive, replaceable: string | undefined): PaperSummary[] {
   return store
     .all()
     .filter(({ id, student, archived, cloudId, isReady }) => student && archived && !cloudId && isReady && !store.busy.has(id))
+    .filter(({ sessionId }) => !sessionId || sessionId !== replaceable)
     .sort((one, other) => (one.deliveryAttemptAt ?? 0) - (other.deliveryAttemptAt ?? 0))
     .slice(0, MOST_UPLOADS)
 }

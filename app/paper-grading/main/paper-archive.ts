@@ -307,6 +307,12 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
       return shown(archive, await archive.store.change(own, (paper) => ({ ...paper, archived: true })))
     },
 
+    /** Takes a photo away from its pupil, because it shows somebody else's sheet. This PC keeps it. */
+    async release(id: string): Promise<void> {
+      const archive = await open()
+      await archive.store.change(id, (paper) => ({ ...paper, student: null }))
+    },
+
     /** Keeps the review that a teacher has written in the classroom. */
     async review(input: unknown): Promise<PaperRecord> {
       const archive = await open()

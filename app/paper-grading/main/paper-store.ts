@@ -154,6 +154,13 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
       changed()
     },
 
+    /** Call when the next papers are about something else. */
+    async forgetTask(): Promise<void> {
+      await rm(join(folder, 'task.json'), { force: true })
+      task = undefined
+      changed()
+    },
+
     /** Adds a paper, which is listed only once the disk has it and its photo. */
     async add(paper: StoredPaper, photo: Uint8Array): Promise<void> {
       await write(paper, has(paper.photo, photo) ? undefined : photo)

@@ -8,9 +8,8 @@ interface StoredTurn {
   seatOrder: readonly PaperGradingStudent[]
   /** The place in `seatOrder` of the pupil whose turn it is; its length once everybody had a turn. */
   seatCursor: number
-  lastSeatCursor?: number
-  /** While the last paper is photographed anew: what `seatCursor` becomes after that. */
-  seatAfterRetake?: number
+  /** While papers are photographed anew: what `seatCursor` becomes after each of them. The last one is where the turn was before. */
+  seatsAfterRetake: readonly number[]
   /** How many photos there were when `seatCursor` last moved on after one. */
   shots?: number
 }
@@ -20,7 +19,7 @@ type Papers = readonly { student: PaperGradingStudent | null }[]
 
 /** The turn in a new collection, which begins with the named pupil, or else with the first. */
 export const firstTurn = (seatOrder: readonly PaperGradingStudent[], startId: string) =>
-  createSeatTurn({ seatOrder, seatCursor: Math.max(0, seatOrder.map(({ id }) => id).indexOf(startId)), shots: 0 })
+  createSeatTurn({ seatOrder, seatCursor: Math.max(0, seatOrder.map(({ id }) => id).indexOf(startId)), seatsAfterRetake: [], shots: 0 })
 
 /** The turn as a collection on the disk has it. The first versions knew no seats. */
 export const readTurn = (stored: { [Name in keyof StoredTurn]?: unknown }) =>
@@ -28,28 +27,42 @@ export const readTurn = (stored: { [Name in keyof StoredTurn]?: unknown }) =>
     ...(stored as StoredTurn),
     seatOrder: list(stored.seatOrder) as PaperGradingStudent[],
     seatCursor: number(stored.seatCursor) || 0,
+    seatsAfterRetake: list(stored.seatsAfterRetake).map(number),
   })
 
 /** Whose turn it is to hand in a paper, in the order of the seats. */
-function createSeatTurn({ seatOrder, seatCursor, lastSeatCursor, seatAfterRetake, shots }: StoredTurn) {
-  let turn = { seatCursor, lastSeatCursor, seatAfterRetake, shots }
+function createSeatTurn({ seatOrder, seatCursor, seatsAfterRetake, shots }: StoredTurn) {
+  let turn = { seatCursor, seatsAfterRetake, shots }
 
-  /** Gives the turn to the next pupil whose paper is missing; after a paper was photographed anew, to whoever had it before. */
-  function moveOn(papers: Papers): void {
+  const seatOf = (studentId: string | undefined) => {
+    const seat = seatOrder.findIndex(({ id }) => id === studentId)
+    return seat < 0 ? undefined : seat
+  }
+
+  /** The next seat whose paper is missing, or the end of the list. */
+  function nextMissing(papers: Papers): number {
     const handedIn = new Set(papers.map(({ student }) => student?.id))
     const missing = seatOrder.findIndex(({ id }, seat) => seat > turn.seatCursor && !handedIn.has(id))
-    turn = {
-      seatCursor: turn.seatAfterRetake ?? (missing < 0 ? seatOrder.length : missing),
-      lastSeatCursor: turn.seatCursor,
-      seatAfterRetake: undefined,
-      shots: papers.length,
-    }
+    return missing < 0 ? seatOrder.length : missing
+  }
+
+  /** Gives the turn to the next pupil whose paper is missing; while papers are photographed anew, to the next one of these. */
+  function moveOn(papers: Papers): void {
+    const [again, ...later] = turn.seatsAfterRetake
+    turn = { seatCursor: again ?? nextMissing(papers), seatsAfterRetake: later, shots: papers.length }
+  }
+
+  /** Whose paper was photographed before those that are photographed anew now. */
+  function earlier(papers: Papers): number | undefined {
+    const passed = turn.seatsAfterRetake.length ? [turn.seatCursor, ...turn.seatsAfterRetake.slice(0, -1)] : []
+    return papers.map(({ student }) => seatOf(student?.id)).find((seat) => seat !== undefined && !passed.includes(seat))
   }
 
   return {
     /** Nobody once everybody had a turn, or where papers come in no such order. */
     pupil: () => seatOrder[turn.seatCursor],
-    canRetake: () => turn.lastSeatCursor !== undefined,
+    isRetake: () => turn.seatsAfterRetake.length > 0,
+    canRetake: (papers: Papers) => earlier(papers) !== undefined,
     stored: (): StoredTurn => ({ seatOrder, ...turn }),
     moveOn,
 
@@ -59,20 +72,24 @@ function createSeatTurn({ seatOrder, seatCursor, lastSeatCursor, seatAfterRetake
      */
     catchUp(papers: Papers): void {
       if (!seatOrder.length || papers.length <= (turn.shots ?? papers.length)) return
-      const last = seatOrder.findIndex(({ id }) => id === papers[0]?.student?.id)
-      if (last >= 0 && last !== turn.seatCursor) turn = { ...turn, seatCursor: last, seatAfterRetake: undefined }
+      const last = seatOf(papers[0]?.student?.id)
+      if (last !== undefined && last !== turn.seatCursor) turn = { ...turn, seatCursor: last, seatsAfterRetake: [] }
       moveOn(papers)
     },
 
-    skip(): void {
+    /** Goes on without a photo. Whoever was passed over before has a turn again on the way back from a retake. */
+    skip(papers: Papers): void {
       if (turn.seatCursor >= seatOrder.length) refuse('已到名单末尾')
-      turn = { ...turn, seatCursor: turn.seatCursor + 1, seatAfterRetake: undefined }
+      const [again = seatOrder.length, ...later] = turn.seatsAfterRetake
+      const missing = nextMissing(papers)
+      turn = missing < again ? { ...turn, seatCursor: missing } : { ...turn, seatCursor: again, seatsAfterRetake: later }
     },
 
-    /** Gives the turn back to whoever handed in last. */
-    retake(): void {
-      const last = turn.lastSeatCursor ?? refuse('还没有上一份作业')
-      turn = { ...turn, seatCursor: last, seatAfterRetake: turn.seatAfterRetake ?? turn.seatCursor }
+    /** Gives the turn back to the named pupil, or else to whoever handed in last, and each time that is said again, to the one before. */
+    retake(papers: Papers, id = ''): void {
+      const seat = (id ? seatOf(id) : earlier(papers)) ?? refuse('还没有上一份作业')
+      if (seat === turn.seatCursor) return
+      turn = { ...turn, seatCursor: seat, seatsAfterRetake: [turn.seatCursor, ...turn.seatsAfterRetake.filter((other) => other !== seat)] }
     },
   }
 }

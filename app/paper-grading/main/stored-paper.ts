@@ -66,6 +66,10 @@ const analysisOf = (paper: StoredPaper) =>
 const statusOf = (paper: StoredPaper) =>
   ((paper.cloudId === undefined || isNewerHere(paper) ? '' : paper.cloudStatus) || paper.status) as PaperStatus
 
+/** Whether a teacher has to look at what a model has made of a paper. */
+export const isDoubtful = ({ uncertain, score, identityWarnings }: PaperGradingAnalysis) =>
+  uncertain || score === null || identityWarnings.length > 0
+
 const NOTHING_SAID: Omit<PaperGradingAnalysis, 'maxScore'> = {
   recognizedIdentity: { name: '', school: '', seatNumber: '', className: '' },
   ...{ questionText: '', questionOptions: [], transcription: '', answer: '', score: null, uncertain: true, annotations: [], feedback: '' },

@@ -58,6 +58,13 @@ export interface CollectionStart {
   startStudentId?: string
 }
 
+/**
+ * - `retake`: the named pupil has the turn again, or else who handed in last; said again, the one before.
+ * - `skip`: the next pupil has the turn, and a photo of this one stays.
+ * - `release`: the photo under this pupil's name is somebody else's, and the next one has the turn.
+ */
+export type SeatAction = 'skip' | 'retake' | 'release'
+
 /** A photographed paper, with what is known of its pupil. */
 export interface Capture {
   /** A data URL of PNG or JPEG. */
@@ -87,7 +94,7 @@ export interface GradingRequests {
   start: (wanted: CollectionStart) => PaperCollectionProgress
   /** The paper is on the disk when this answers. */
   enqueue: (capture: Capture & { sessionId: string }) => CapturedPaper
-  'seat-action': (wanted: { sessionId: string; action: 'skip' | 'retake' }) => PaperCollectionProgress
+  'seat-action': (wanted: { sessionId: string; action: SeatAction; studentId?: string }) => PaperCollectionProgress
   pause: () => PaperCollectionProgress
   finish: (wanted: { sessionId: string; save: boolean }) => PaperCollectionProgress
   progress: () => PaperCollectionProgress

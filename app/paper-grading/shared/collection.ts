@@ -50,6 +50,8 @@ export interface PaperCollectionSummary {
 /** Where the class's collection stands. */
 export interface PaperCollectionProgress {
   classId: string
+  /** The question for the next papers; empty until there is one. */
+  taskId: string
   session: {
     id: string
     taskId: string
@@ -70,7 +72,14 @@ export interface PaperCollectionProgress {
   /** The paper of which there was news last. */
   latestResult: PaperRecord | null
   /** Absent without a session, as is `upload`. */
-  collection?: { method: CollectionMethod; nextStudent: PaperGradingStudent | null; canRetake: boolean; autoSave: boolean }
+  collection?: {
+    method: CollectionMethod
+    nextStudent: PaperGradingStudent | null
+    /** That pupil has handed in already, and is photographed anew. */
+    isRetake: boolean
+    canRetake: boolean
+    autoSave: boolean
+  }
   upload?: { pending: number; uploaded: number; failed: number }
 }
 

@@ -127,7 +127,7 @@ export interface PaperRecord {
   id: string
   classId: string
   schoolId: string
-  /** Null for papers that are collected by number. */
+  /** Null for papers that are collected by number, and for photos in whose place another one counts. */
   student: PaperGradingStudent | null
   identitySource: IdentitySource
   paperNumber?: number
@@ -175,7 +175,7 @@ export interface PaperRow {
 export const recordName = (
   { student, paperNumber }: Pick<PaperRow, 'student' | 'paperNumber'>,
   called: CallPupil = ({ name }) => name,
-): string => (student ? called(student) : `第 ${paperNumber ?? ''} 份作业`)
+): string => (student ? called(student) : paperNumber ? `第 ${paperNumber} 份作业` : '不计入的照片')
 
 /** Said of a code that is no pupil's here. */
 export const NOBODYS_CODE = '二维码未匹配本班有效学生码'

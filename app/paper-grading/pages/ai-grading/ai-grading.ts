@@ -94,8 +94,11 @@ async function readState(): Promise<void> {
   isReading = true
   try {
     const { key } = await call('scope')
-    if (key === currentScope()) await updateProgress()
-    else await enter(key)
+    if (key === currentScope()) {
+      await updateProgress()
+      // The question is over with its collection, also overnight.
+      if (page.progress?.taskId !== (page.context?.task?.id ?? '')) await refresh()
+    } else await enter(key)
   } catch (error) {
     if (page.context && error instanceof LoginOver) forgetClass()
     notice(textForPeople(error) || '没有读到最新进度', 'error')

@@ -185,7 +185,8 @@ function detail(): TemplateResult {
   if (!paper)
     return html`<section class="card paper-detail"><p class="empty">${icon('paper')}<b>选择学生，查看已保存的作业原图与批改记录</b></p></section>`
   const { student, identitySource, task, analysis, image, error, createdAt, mode } = paper
-  const who = student ? (KNOWN_BY[identitySource] ?? '老师确认身份') : '按份编号 · 未关联学生'
+  const nobodys = identitySource === 'seat' ? '已重拍或不是本人的作业' : '按份编号 · 未关联学生'
+  const who = student ? (KNOWN_BY[identitySource] ?? '老师确认身份') : nobodys
   const identity = analysis?.recognizedIdentity
   const seen = (value?: string) => value || '未识别'
   const about = `${stateLine(paper)} · ${chinaDateTime(Date.parse(createdAt))} · ${who}`

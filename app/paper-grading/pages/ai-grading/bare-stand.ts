@@ -40,10 +40,10 @@ export function watchStand(gate: ReturnType<typeof createPageCaptureGate>, size:
     askToClear: () => say('请先清空展台', '展台已经空了？请点“重新标定空展台”', { answer: { label: '重新标定空展台', press: gate.learn } }),
 
     /** Says that the sheet was photographed and has to go. After a while it may also be the stand itself that was photographed. */
-    sayTaken(title: string, hint = ''): void {
+    sayTaken(title: string, hint = '', taken?: string): void {
       const isChanged = gate.isChanged()
       const next = gate.hasLainLong() ? '展台已空？请在“更多设置”重新标定' : hint
-      say(title, isChanged ? STAND_HINTS.unclear : next, { isHeldUp: isChanged })
+      say(title, isChanged ? STAND_HINTS.unclear : next, { isHeldUp: isChanged, taken })
     },
 
     begin({ isNew }: { isNew: boolean }): void {

@@ -4,7 +4,9 @@ import { ref } from 'lit-html/directives/ref.js'
 import { inChineseOrder } from '../../../desktop/shared/chinese-order'
 import { cameraChoice, cameraPicture } from '../../../media/kit/camera'
 import { icon } from '../../../page-kit/icons'
+import { nameWidth } from '../../../page-kit/name-width'
 import { zoomPaper } from '../../kit/paper-marks-view'
+import type { SeatAction } from '../../shared/channels'
 import { type CollectionEntry, type CollectionMethod, REVIEWED } from '../../shared/collection'
 import { type GradingMode, type PaperGradingStudent, recordName, statusLabel } from '../../shared/papers'
 import { call, currentScope } from './bridge'
@@ -59,6 +61,15 @@ const startBar = () => html`<div class="bar">
   ${isAiNow() ? modelChoice() : nothing}
 </div>`
 
+/** Says whose paper was photographed, as large as it takes for a child at the stand to notice that it was somebody else's. */
+function takenLine(name: string): TemplateResult {
+  const words = `${name} · 已拍照`
+  return html`<p class="taken">
+    <b style="--width: ${nameWidth(words).toFixed(1)}">${words}</b>
+    ${methodNow() === 'seat' ? html`<span>不是${name}的作业？请点“重拍上一份”</span>` : nothing}
+  </p>`
+}
+
 function stage(): TemplateResult {
   const { phase, message } = camera.state()
   const isOn = phase === 'on'
@@ -66,6 +77,7 @@ function stage(): TemplateResult {
   return html`<section class="stage">
     ${isOn ? cameraPicture(camera.state(), camera.stop) : nothing}
     ${tag ? html`<span class="pill ${isCapturing() ? '' : 'faint'}">${tag}</span>` : nothing}
+    ${isOn && isCapturing() && page.scan.taken ? takenLine(page.scan.taken) : nothing}
     ${
       isOn
         ? nothing
@@ -99,6 +111,8 @@ function methodLine(): string {
 function uploadLine(): string {
   const { upload: state, stats } = page.progress ?? {}
   if (methodNow() === 'paper' || !state || !stats?.shots) return ''
+  // Until then a photo may still be replaced.
+  if (methodNow() === 'seat' && isOpen()) return ' · 结束收取后上传给老师'
   return ` · 已上传 ${state.uploaded} · 待上传 ${state.pending}${state.failed ? ` · 失败待重试 ${state.failed}` : ''}`
 }
 
@@ -108,14 +122,19 @@ function scanWords(): Scan {
   return status === 'paused' ? { title: '已暂停', hint: '继续收取后再放作业' } : page.scan
 }
 
+function turnButtons(): TemplateResult {
+  const { nextStudent, isRetake, canRetake } = page.progress?.collection ?? {}
+  const isBusy = page.isSending || page.isActing
+  const button = (label: string, action: SeatAction, isPossible: unknown = nextStudent) =>
+    html`<button class="button soft" data-moves-on ?disabled=${isBusy || !isPossible} @click=${() => safe(() => moveSeat(action))}>${label}</button>`
+  return html`${isRetake ? html`${button('照片没错', 'skip')}${button('没有交', 'release')}` : button('跳过当前学生', 'skip')}
+    ${button('重拍上一份', 'retake', canRetake)}`
+}
+
 function scanButtons(isQuestionAwaited: boolean): TemplateResult | typeof nothing {
   const { answer } = scanWords()
   if (answer) return html`<button class="button soft" @click=${answer.press}>${answer.label}</button>`
-  const { nextStudent, canRetake } = page.progress?.collection ?? {}
-  const isBusy = page.isSending || page.isActing
-  if (methodNow() === 'seat' && isOpen())
-    return html`<button class="button soft" data-moves-on ?disabled=${isBusy || !nextStudent} @click=${() => safe(() => moveSeat('skip'))}>跳过当前学生</button>
-      <button class="button soft" ?disabled=${isBusy || !canRetake} @click=${() => safe(() => moveSeat('retake'))}>重拍上一份</button>`
+  if (methodNow() === 'seat' && isOpen()) return turnButtons()
   return isQuestionAwaited
     ? html`<p class="awaited"><b>等待识别题目</b>将完整题目与学生作答放入镜头，AI识别后在这里展示题目。</p>`
     : nothing
@@ -159,12 +178,14 @@ async function keep(id: string): Promise<void> {
 function liveResult(): TemplateResult | typeof nothing {
   const paper = page.result
   if (paper?.mode !== modeNow()) return nothing
-  const { id, status, analysis, review, task, mode, student, error, archived } = paper
+  const { id, status, analysis, review, task, mode, student, sessionId, error, archived } = paper
   const isDoubtful = REVIEWED.includes(status)
   const points = review?.score ?? analysis?.score ?? null
   const score = isDoubtful ? '待确认' : points === null ? '' : `${points} / ${task.maxScore}`
   const warning = analysis?.identityWarnings?.length ? '身份文字与学生档案不一致，请核对。\n' : ''
-  const collected = student ? '照片已收集，保存档案后自动同步给老师。' : '照片已保存在本机，可在批改记录查看。'
+  const isReplaceable = methodNow() === 'seat' && isOpen() && student && sessionId === session()?.id
+  const synced = isReplaceable ? '结束收取后同步给老师。' : '保存档案后自动同步给老师。'
+  const collected = student ? `照片已收集，${synced}` : '照片已保存在本机，可在批改记录查看。'
   const words = mode === 'teacher' ? collected : `${warning}${error || analysis?.feedback || '已拍照，正在排队批改。'}`
   return html`<section class="card result" data-doubtful=${isDoubtful}>
     <div class="grow">
@@ -173,6 +194,7 @@ function liveResult(): TemplateResult | typeof nothing {
     </div>
     ${score ? html`<strong class="numbers">${score}</strong>` : nothing}
     ${analysis?.annotations?.length ? html`<button class="button soft" @click=${() => safe(() => showMarks(id))}>查看圈注批改图</button>` : nothing}
+    ${isReplaceable && (isDoubtful || mode === 'teacher') ? html`<button class="button soft" ?disabled=${page.isActing || page.isSending} @click=${() => safe(() => moveSeat('retake', student.id))}>重拍这份</button>` : nothing}
     ${archived ? nothing : html`<button class="button soft" ?disabled=${['awaiting_ai', 'grading'].includes(status)} @click=${() => safe(() => keep(id))}>保存这份记录</button>`}
   </section>`
 }

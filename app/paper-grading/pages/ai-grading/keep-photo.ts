@@ -26,7 +26,7 @@ export async function keepPhoto(photo: OffscreenCanvas, source: Source, ownerBy:
     if (!paper.reused) know({ newest: paper.student?.id ?? '' })
     const name = recordName(paper)
     if (paper.reused) say(`${name} · 已拍过`, '这份作业已拍过，请换下一份')
-    else say(`${name} · 已拍照`, `${name} 已收取 ✓，请取走作业`)
+    else say(`${name} · 已拍照`, `${name} 已收取 ✓，请取走作业`, { taken: paper.student?.name })
     // The photo is safe, whether or not the progress can be read.
     await updateProgress().catch((error) => console.warn('[papers] no progress:', error))
   })

@@ -10,6 +10,8 @@ export interface Scan {
   answer?: { label: string; press: () => void }
   /** Nothing goes on until somebody does as the title says. */
   isHeldUp?: boolean
+  /** Whose paper was photographed last, as long as that is said. */
+  taken?: string
 }
 /** Before anything is collected. */
 const AT_REST: Scan = { title: '准备开始收取', hint: '选择模式后点击启动' }
@@ -96,7 +98,7 @@ export function notice(message: string, tone: 'error' | 'success'): void {
 /** Tells those at the stand what to do next. */
 export function say(title: string, hint = page.scan.hint, more: Omit<Scan, 'title' | 'hint'> = {}): void {
   const { scan } = page
-  if (scan.title === title && scan.hint === hint && scan.answer?.press === more.answer?.press) return
+  if (scan.title === title && scan.hint === hint && scan.answer?.press === more.answer?.press && scan.taken === more.taken) return
   state.scan = { title, hint, ...more }
   draw()
 }
@@ -106,6 +108,13 @@ export function sayTrouble(trouble?: State['trouble']): void {
   state.trouble = trouble
   draw()
 }
+
+const TOLD_MS = 5000
+/**
+ * Whether it is still said whose paper was photographed at this moment, though a hurried child has taken it away. Then the next one
+ * has to read whose turn it is.
+ */
+export const isStillTold = (at = Number.NEGATIVE_INFINITY) => performance.now() - at < TOLD_MS
 
 export const sayAtRest = () => say(AT_REST.title, AT_REST.hint)
 
