@@ -45,6 +45,8 @@ interface DeviceRegistrationFailure {
   updatedAt: number
   /** The time before which the school wants no other attempt; 0 when it did not say. */
   heldUntil: number
+  /** Since when the school itself has refused the login at each attempt; 0 when this was no such refusal. */
+  refusedAt: number
 }
 
 export interface DeviceRegistrationNeeds {
@@ -228,14 +230,18 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
   }
 
   /**
-   * Whether the school itself has refused a login for a while, at each attempt. A single refusal may come from a server that is being
-   * renewed, and one in another form from a gateway or the network's own log-in page.
+   * For how long the school itself has refused a login, at each attempt; 0 at the first, and where somebody else has: a gateway, the
+   * network's own log-in page, a standby. A single refusal may come from a server that is being renewed.
    */
-  function isRefusedForGood(reply: HttpReply | null, failureKey: string): boolean {
+  function refusedFor(reply: HttpReply | null, failureKey: string): number {
     const isOwnWord = isCredentialRefusal(reply?.status) && fields(reply?.body).success === false && server.isAtMain()
     if (!isOwnWord) refused = undefined
-    else if (refused?.failureKey !== failureKey) refused = { failureKey, since: clock.steadyNow() }
-    return refused !== undefined && clock.steadyNow() - refused.since >= DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS
+    else if (refused?.failureKey !== failureKey) {
+      // Whoever stands before a PC that stays locked restarts it.
+      const { refusedAt } = numbersOf(settings.getSync(failureKey))
+      refused = { failureKey, since: clock.steadyNow() - (refusedAt && Math.max(0, clock.now() - refusedAt)) }
+    }
+    return refused ? clock.steadyNow() - refused.since : 0
   }
 
   /** Notes the failure and how long the next attempt has to wait. */
@@ -252,6 +258,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     )
     const jitter = Math.floor(needs.random() * 5000)
     const now = clock.now()
+    const refusedMs = refusedFor(reply, failureKey)
     const failure = {
       failureCount: counted + 1,
       statusCode,
@@ -259,6 +266,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       nextAttemptAt: now + wait + jitter,
       updatedAt: now,
       heldUntil: held && now + held,
+      refusedAt: refused ? now - refusedMs : 0,
     }
     try {
       settings.setSync(failureKey, failure satisfies DeviceRegistrationFailure)
@@ -267,7 +275,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     }
     console.warn('[device] register failed:', message)
     const retryAfterMs = Math.min(wait, longestWait(statusCode)) + jitter
-    const needsNewLogin = isRefusedForGood(reply, failureKey)
+    const needsNewLogin = refusedMs >= DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS
     return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs, needsNewLogin, message }
   }
 
@@ -298,8 +306,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       if (!failure) return
       const { heldUntil } = numbersOf(failure)
       try {
-        if (heldUntil > clock.now()) settings.setSync(keys.failureKey, { ...fields(failure), nextAttemptAt: heldUntil })
-        else settings.unsetSync(keys.failureKey)
+        settings.setSync(keys.failureKey, { ...fields(failure), failureCount: 0, nextAttemptAt: heldUntil })
       } catch (error) {
         console.warn('[device] the wait after a failed registration goes on:', error)
       }
@@ -340,13 +347,14 @@ function placeOf(auth: AuthData | null) {
 }
 
 function numbersOf(stored: unknown) {
-  const { failureCount, statusCode, nextAttemptAt, updatedAt, heldUntil, registeredAt } = fields(stored)
+  const { failureCount, statusCode, nextAttemptAt, updatedAt, heldUntil, refusedAt, registeredAt } = fields(stored)
   return {
     failureCount: number(failureCount) || 0,
     statusCode: number(statusCode) || 0,
     nextAttemptAt: number(nextAttemptAt) || 0,
     updatedAt: number(updatedAt) || 0,
     heldUntil: number(heldUntil) || 0,
+    refusedAt: number(refusedAt) || 0,
     registeredAt: number(registeredAt) || 0,
   }
 }

@@ -26,9 +26,9 @@ function createDevice(
   context: TestContext,
   auth: AuthData,
   answer: (request: HttpRequest) => FakeAnswer | Promise<FakeAnswer>,
-  { serverUrl }: { serverUrl?: string } = {},
+  pc: { serverUrl?: string; userData?: string } = {},
 ) {
-  const connection = createFakeConnection(context, { auth, serverUrl })
+  const connection = createFakeConnection(context, { auth, ...pc })
   const { http, requests } = createFakeHttp(answer)
   const os = { hostname: () => '教室', release: () => '6.1', type: () => 'Linux', arch: () => 'x64' }
   const readText = () => 'ID=kylin\nNAME="银河麒麟"\nVERSION_ID="V10"\n'
@@ -178,6 +178,14 @@ test('a login has ended where the school itself refuses it again and again, and 
     }
     assert.equal(last && 'needsNewLogin' in last && last.needsNewLogin, isOver, what)
   }
+
+  // A teacher who finds the PC locked restarts it.
+  const { ensureDesktopDeviceRegistration, userData } = createDevice(context, LOGIN, () => refusal)
+  await ensureDesktopDeviceRegistration()
+  const restarted = createDevice(context, LOGIN, () => refusal, { userData })
+  await restarted.clock.advance(5 * MINUTE)
+  const atOnce = await restarted.ensureDesktopDeviceRegistration()
+  assert.ok('needsNewLogin' in atOnce && atOnce.needsNewLogin)
 })
 
 test('a class that logs in anew comes online at once, though the school has refused its PC a moment ago', async (context) => {

@@ -72,12 +72,13 @@ export function createRemoteControl(
   connection.onLogin('restored', () => void clock.after(RESTORE_LOCK_DELAY_MS, appLock.restorePersistedAppLockMode))
   connection.onLogin('entered', appLock.forgetPersistedAppLockMode)
   connection.onLogin('left', appLock.letMainWindowClose)
-  connection.onGateway('loginRefused', () => {
-    // No phone reaches this class any more, and the code may be a summer old.
+  function endHopelessLock(): void {
     if (!appLock.isLocked()) return
     appLock.unlock()
     connection.endLogin({ message: '学校不再接受本班原来的登录', detail: '锁屏已解除。请用新的班级口令登录，或由班主任扫码登录。' })
-  })
+  }
+  // No phone reaches such a class any more, and the code may be a summer old. At a start, the lock may be just about to come back.
+  connection.onGateway('loginRefused', () => void clock.after(RESTORE_LOCK_DELAY_MS, endHopelessLock))
   quit.restoreAtQuit(appLock.giveScreenBack)
 
   commands.onCommand('schedule_shutdown', (message) => {
