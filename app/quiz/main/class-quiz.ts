@@ -363,7 +363,8 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       const bindingType = (['seat', 'student', 'group'] as const).find((one) => one === said.bindingType) ?? (student ? 'student' : 'seat')
       const wanted = { person, studentId: student, bindingType }
       const others = Object.values(devices).filter((other) => other !== device && takesPart(other))
-      if (others.some((other) => (name && other.name === name) || isSamePupil(other, wanted))) {
+      // Older devices come back with their number, which another one may have by then. Either of them can still be switched off.
+      if (others.some((other) => (enabled && other.name === name) || isSamePupil(other, wanted))) {
         refuseWith(400, '编号或学生已绑定另一台设备')
       }
       const responseMode = (said.responseMode ?? device.responseMode ?? 'individual') as ResponseMode

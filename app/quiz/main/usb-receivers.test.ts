@@ -142,13 +142,15 @@ test('a device whose number is taken does not keep the class from using the othe
     { id: 'OLDER-1', name: '01', person: '丁诺', enabled: false, createdAt: 1 },
     { id: 'OLDER-2', name: '01', createdAt: 2 },
     { id: 'OLDER-3', name: '02', enabled: false, createdAt: 3 },
+    // It came back after another one had got its number.
+    { id: 'OLDER-4', name: '01', createdAt: 4 },
   ]
   writeFileSync(join(folder, `class-${CLASS.key}.json`), JSON.stringify({ devices, activities: [] }))
   const inUse = () => service.snapshot().devices.map(({ enabled }) => enabled)
   assert.deepEqual(fields(await act({ action: 'batch', operation: 'enable' })).leftOut, ['01（丁诺）'])
-  assert.deepEqual(inUse(), [false, true, true])
+  assert.deepEqual(inUse(), [false, true, true, true])
   assert.deepEqual(fields(await act({ action: 'batch', operation: 'disable' })).leftOut, [])
-  assert.deepEqual(inUse(), [false, false, false])
+  assert.deepEqual(inUse(), [false, false, false, false])
 })
 
 test('development boards are known by their chips', () => {
