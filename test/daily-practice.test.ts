@@ -76,10 +76,15 @@ test('pupils who practise one after another each get their own result and points
     await press('返回重新选题')
   }
 
-  // The next one finds the questions of somebody who has gone, and says who he is: he begins without the other's answers.
+  // Who has picked a wrong name goes on under his own. The next one, who finds the questions of somebody who has gone, begins anew.
   await begin('王一诺')
   await press('展开选题设置')
+  await pupil.selectOption({ label: '陈思远' })
+  await page.getByText('已经答了1题，是陈思远答的吗？').waitFor()
+  await press('是，接着答')
+  assert.equal(await answered(), 2)
   await pupil.selectOption({ label: '张雨桐' })
+  await press('不是，从头答')
   assert.equal(await answered(), 0)
   await page.locator('.answers button[data-key="B"]').click()
   await handIn()
@@ -108,8 +113,16 @@ test('pupils who practise one after another each get their own result and points
   await press('下一题')
   await page.locator('#side .who', { hasText: '李沐辰' }).waitFor()
   room.school.recover()
-  await press('展开选题设置')
-  await pupil.selectOption('')
+
+  // Answers that the school could not take wait for it.
+  room.school.fail('daily-challenge/packs/')
+  await press('提交答题')
+  await press('确定')
+  await shell.getByText('提交失败，答案仍保留在本机').waitFor()
+  await room.screen.clock.fastForward('11:00')
+  room.school.recover()
+  await handIn()
+  await press('返回重新选题')
 
   // What a pupil has left open is over after some minutes; a class may look at its question for longer, but not on the next day.
   await begin('王一诺')

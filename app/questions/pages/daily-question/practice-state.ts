@@ -39,6 +39,8 @@ export interface PracticeState {
   /** Which question of the pack is on view. */
   index: number
   answers: Map<string, PracticeAnswer>
+  /** The answers were handed in, and the school has not taken them yet. */
+  isHandedIn: boolean
   /** When the pack was opened, by the page's own time. */
   startedAt: number
   result?: DailyAttemptResult
@@ -65,6 +67,7 @@ export const newPractice = (): PracticeState => ({
   canGrade: false,
   index: 0,
   answers: new Map(),
+  isHandedIn: false,
   startedAt: 0,
   teacherId: '',
   isRecorded: false,

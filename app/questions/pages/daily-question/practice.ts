@@ -1,5 +1,5 @@
 import { classToolData } from '../../../class-data/kit/class-tool-data'
-import { readPupils } from '../../../class-data/shared/pupils'
+import { calledAmong, readPupils } from '../../../class-data/shared/pupils'
 import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
@@ -54,7 +54,8 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   /** Goes back to choosing: the class or the source has changed, or the practice is over. */
   function leavePack(): void {
     ground++
-    Object.assign(state, { isBusy: false, stage: 'choose', areFiltersOpen: true, pack: undefined, result: undefined, answers: new Map() })
+    const nothing = { pack: undefined, result: undefined, answers: new Map(), isHandedIn: false }
+    Object.assign(state, { isBusy: false, stage: 'choose', areFiltersOpen: true, ...nothing })
     draw()
   }
 
@@ -73,9 +74,12 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     leave()
   }
 
-  /** Ends what a pupil has left open. A class may look at its question for a whole lesson. */
+  /**
+   * Ends what a pupil has left open. A class may look at its question for a whole lesson, and answers that the school could not take wait
+   * for it all day.
+   */
   function forgetPupil(): void {
-    if (pupilOf(state)) forget()
+    if (pupilOf(state) && !state.isHandedIn) forget()
   }
 
   // ---- What there is to practise ----
@@ -135,17 +139,27 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     })
   }
 
-  /**
-   * Says who answers. A pupil who has only forgotten that goes on where he is. Where somebody else answered before, the next one has the
-   * same questions without the other's answers.
-   */
-  function changePupil(studentId: string): void {
-    const isNext = pupilOf(state) !== undefined
+  /** Says who answers. Only people know whether the answers that are there are his: somebody may have picked a wrong name first. */
+  async function changePupil(studentId: string): Promise<void> {
+    const { pack } = state
+    if (pack?.mode === 'quiz') {
+      const before = ground
+      const isGoingOn = await isOwnWork(pack, studentId)
+      if (before !== ground) return draw()
+      if (!isGoingOn) {
+        beginAnswers()
+        state.notice = { text: '换人作答，从第1题开始。', tone: '' }
+      }
+    }
     state.filter.studentId = studentId
-    if (state.pack && isNext) {
-      beginAnswers()
-      say('换人作答，从第1题开始。')
-    } else draw()
+    draw()
+  }
+
+  async function isOwnWork({ questions }: DailyPack, studentId: string): Promise<boolean> {
+    const answered = questions.length - openQuestions(state)
+    const pupil = state.pupils.find(({ id }) => id === studentId)
+    const name = pupil ? calledAmong(state.pupils)(pupil) : '大家一起'
+    return answered > 0 && askConfirm(`已经答了${answered}题，是${name}答的吗？`, { yes: '是，接着答', no: '不是，从头答' })
   }
 
   function changeFilter(changes: Partial<Omit<PracticeFilter, 'studentId'>>) {
@@ -218,7 +232,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
 
   function beginAnswers(): void {
     ground++
-    Object.assign(state, { isBusy: false, answers: new Map(), index: 0, startedAt: performance.now() })
+    Object.assign(state, { isBusy: false, isHandedIn: false, answers: new Map(), index: 0, startedAt: performance.now() })
   }
 
   function goTo(index: number): void {
@@ -235,7 +249,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     const isPractice = pack.mode === 'practice'
     if (!isPractice && open && !(await askConfirm(`还有 ${open} 道题未作答，仍然提交吗？`))) return
     if (state.pack !== pack) return
-    state.isBusy = true
+    Object.assign(state, { isBusy: true, isHandedIn: true })
     say(pack.isTeachers ? '正在核对题目…' : isPractice ? '正在读取参考答案…' : '正在提交并判分…')
     const attempt = attemptOf(state, pack, performance.now())
     const sent = pack.isTeachers
@@ -246,7 +260,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     await whileSame(
       sent,
       ({ result }) => {
-        Object.assign(state, { stage: 'result', result })
+        Object.assign(state, { stage: 'result', result, isHandedIn: false })
         say(outcomeOf(pack, result, state.isRecorded), 'success')
       },
       failed,
