@@ -38,7 +38,15 @@ function openClass(context: TestContext) {
   context.after(end)
   const records: Fields[] = []
   /** `hangs`: it takes records, but no answer comes. `isListed`: it can say what it has. */
-  const school = { isAway: false, refuses: '', status: 200, hangs: false, isListed: true, records }
+  const school = {
+    isAway: false,
+    refuses: '',
+    status: 200,
+    hangs: false,
+    isListed: true,
+    records,
+    hears: (_pupil: string) => {},
+  }
   /** The PC's clock may be ahead, which it knows once the school has told its time. */
   const time = { ahead: 0, isKnown: true }
   const register = (status: string, student_id: string, more: object = {}) => {
@@ -56,6 +64,7 @@ function openClass(context: TestContext) {
       if (refuses === 'everybody' || refuses.split(' ').includes(text(student_id)))
         return { status: answered, body: { success: false, message } }
       register(text(status), text(student_id), more)
+      school.hears(text(student_id))
       return school.hangs ? new Error('time limit') : {}
     },
   })
@@ -161,6 +170,21 @@ test('a roll outlasts a restart and a night without the school, and takes the pl
     ended.map((each) => each.success && each.saved),
     [2, 1, 1],
   )
+})
+
+test('what a phone registers while the roll goes out is not followed by what the roll says', async (context) => {
+  const { start, school, register, atSchool } = openClass(context)
+  school.hears = (pupil) => {
+    if (pupil !== '3') return
+    register('leave', '10')
+    register('late', '11')
+    register('present', '12')
+  }
+  const everybody = Object.fromEntries(Array.from({ length: 14 }, (_, index) => [index + 1, index % 2 ? 'absent' : 'present'] as const))
+  const handed = await start().handOver(roll(everybody))
+  assert.equal(handed.success && handed.saved, 11)
+  const ofThem = atSchool().filter((record) => /^1[012] /.test(record))
+  assert.deepEqual(ofThem, ['10 leave morning', '11 late morning', '12 present morning'])
 })
 
 test('a school that is out of order gets the roll later, and a pupil whom it cannot take keeps nobody else back', async (context) => {
