@@ -61,7 +61,7 @@ type AttendancePopup = Popup<
 /** What a sheet says of a part of a day. */
 export interface MarkedSheet {
   time: DayPart
-  /** When the class has handed it in. */
+  /** When the class has handed it in, by the school's clock. */
   at: number
   /** By the pupils' ids. */
   statuses: Readonly<Record<string, AttendanceStatus>>
@@ -69,7 +69,7 @@ export interface MarkedSheet {
 
 export interface ScheduledAttendanceNeeds {
   confirmations: Confirmations
-  connection: Pick<Connection, 'request' | 'readAuthData'>
+  connection: Pick<Connection, 'request' | 'readAuthData' | 'schoolTime'>
   classData: Pick<ClassData, 'on' | 'ensure' | 'read' | 'isBreak'>
   history: Pick<AttendanceHistory, 'readDay' | 'invalidate'>
 }
@@ -375,7 +375,9 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
 
   async function send(popup: AttendancePopup, commit: AttendanceConfirmationCommit): Promise<AttendanceConfirmationResult> {
     fresh.add(commit.id)
-    const sent = await confirmation.commit(popup, commit).finally(() => fresh.delete(commit.id))
+    const sending = confirmation.commit(popup, commit).finally(() => fresh.delete(commit.id))
+    announcer.pushToPages(senders.page('smart-attendance'), 'attendance-sheet-handed-in')
+    const sent = await sending
     if (!sent.queued) return { success: true, ...sent, message: '考勤已保存' }
     const { refusal } = sent
     const message = refusal ? `已保存到本机，尚未写入服务器：${refusal}` : '已保存到本机，等待同步；尚未写入服务器'
@@ -465,7 +467,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     onTheirWay: (): MarkedSheet[] =>
       confirmation.pending().map(({ createdAt, payload: { attendanceDate: date, sessionType: part, exceptions } }) => ({
         time: { date, part },
-        at: createdAt,
+        at: createdAt - (clock.now() - connection.schoolTime()),
         statuses: Object.fromEntries(exceptions.map(({ studentId, status }) => [studentId, status])),
       })),
     /** Sends the sheets that wait. Settles once the school has them, or cannot take them now. */

@@ -63,4 +63,9 @@ declare module '../../desktop/shared/channels' {
     'submit-attendance': (list: PupilList<AttendanceEntry>) => Registered
     'get-attendance-history': (query: AttendanceHistoryQuery) => Outcome<AttendanceHistoryPage>
   }
+
+  interface Pushes {
+    /** The class has handed in a sheet. The school may get it much later, and what is marked until then is newer. */
+    'attendance-sheet-handed-in': () => void
+  }
 }

@@ -13,6 +13,8 @@ test("a mark counts until the school has a record that is newer than the one it 
     ['a leave that a phone has registered since', mark('absent', 'camera', null), leave, 'leave'],
     ['such a leave also takes the place of a mark by hand', mark('absent', 'hand', null), leave, 'leave'],
     ['the school has changed that very record', mark('absent', 'hand', record('7', 'late')), record('7', 'present'), 'present'],
+    ['an older absence of which the school had not told', { ...mark('late', 'hand', null), at: 1 }, record('7', 'absent'), 'late'],
+    ['an older leave of which the school had not told', { ...mark('present', 'everybody', null), at: 1 }, leave, 'leave'],
     ['the leave was taken back', mark('present', 'hand', leave), undefined, 'present'],
     [
       'the leave is over, and an older record counts again',

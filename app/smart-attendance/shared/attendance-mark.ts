@@ -32,12 +32,14 @@ const excuses = (record: RecordNow) => record.status === 'leave' || record.statu
 
 /**
  * The mark, if it still counts beside the school's record. A record that the mark was not made over is newer, whatever clocks say,
- * and counts instead, unless it comes from the same roll. Clocks decide only where the school could not be asked.
+ * and counts instead, unless it comes from the same roll. Clocks decide only where the school could not be asked, and where it had not
+ * told of an absence: one from before is no news of whoever has come since.
  */
 export function markBeside({ mark, record }: Known): Mark | undefined {
   if (!mark || !record || (mark.over !== undefined && !isNews(record, mark.over))) return mark
   if (record.status === mark.onItsWay) return { ...mark, over: record, onItsWay: undefined }
-  if (mark.over !== undefined || record.at > mark.at) return undefined
+  const isOldAbsence = record.status === 'absent' && record.id !== mark.over?.id && record.at < mark.at
+  if ((mark.over !== undefined && !isOldAbsence) || record.at > mark.at) return undefined
   return mark.status === 'absent' && excuses(record) ? undefined : { ...mark, over: record }
 }
 

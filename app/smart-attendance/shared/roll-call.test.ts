@@ -165,6 +165,25 @@ test('a page that begins anew goes on with a roll that is still on its way, and 
   ])
 })
 
+test('a sheet that waits on this PC is known to a page that was open before, and takes the place of nothing that is marked later', () => {
+  const call = begin({ sessionId: '' })
+  note(call, {}, true)
+  say(call, 'present', '2')
+  const sheet = { status: 'absent', by: 'everybody', at: NOW + 2 } as const
+  const onTheirWay = [{ time, marks: { 1: sheet, 2: sheet } }]
+  noteRecords(call, { records: {}, isComplete: false, onTheirWay })
+  assert.deepEqual(told(call), ['absent', 'absent', 'unknown'])
+  correct(call, 'late', ({ pupil }) => studentIdOf(pupil) === '1', { at: NOW + 3 })
+  noteRecords(call, { records: {}, isComplete: false, onTheirWay })
+  assert.deepEqual(sent(call).slice(0, 2), [
+    ['1', 'late'],
+    ['', 'unknown'],
+  ])
+  // The sheet reaches the school long after the latecomer.
+  note(call, { 1: { id: '7', status: 'absent', at: NOW + 600_000, beside: [] } }, true)
+  assert.deepEqual(told(call).slice(0, 1), ['late'])
+})
+
 test('while the roll is taken, the school does not hear yet of anybody who is missing', () => {
   const detected = read({
     results: [

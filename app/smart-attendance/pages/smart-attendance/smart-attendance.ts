@@ -113,6 +113,7 @@ listen('smart-attendance-submitted', (submitted) => {
   if (state.working !== 'submit') say(submitted.success ? `之前保存的考勤已写入服务器，共 ${submitted.saved} 条。` : wordsOf(submitted))
   void classList.load()
 })
+listen('attendance-sheet-handed-in', () => void classList.load())
 listen('smart-attendance-stop', () => {
   say('教师端已结束本次智能考勤会话。')
   window.close()
