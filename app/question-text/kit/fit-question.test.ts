@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { build } from 'esbuild'
+import { png } from '../../../school/png'
 import { openScreenBrowser } from '../../../test/screen-browser'
 
 declare const kit: typeof import('./fit-question')
@@ -52,6 +53,36 @@ test('a question is as large as its place allows, and its words are whole', asyn
     `<div class="choices" style="display: grid; grid-template-columns: repeat(2, minmax(0, 1fr))">${words.replace(/\S+/g, '<button><b>$&</b></button>')}</div>`
   const { lines } = await draw(choices('Internationalization 二 三'), 600, 400)
   assert.deepEqual(lines, [1, 1, 1])
+
+  /** How high a picture stands beside words, in their size. */
+  const heightOf = (width: number, height: number, alt = '') =>
+    page.evaluate(
+      async ([source, alt]) => {
+        document.body.innerHTML = '<div class="question-area" style="width: 1600px; --question: 44">设 <img> 为</div>'
+        const picture = Object.assign(document.querySelector('img') as HTMLImageElement, { src: source, alt })
+        await picture.decode()
+        kit.scaleWithScreen(picture)
+        return picture.getBoundingClientRect().height / Number.parseFloat(getComputedStyle(picture).fontSize)
+      },
+      [`data:image/png;base64,${png(width, height, () => '000000').toString('base64')}`, alt] as const,
+    )
+  for (const [width, height, shown, alt] of [
+    [15, 18, 1],
+    [90, 45, 2.5],
+    // A line to write on.
+    [60, 2, 0.1],
+    [200, 144, 8, '原卷公式'],
+  ] as const) {
+    const found = await heightOf(width, height, alt)
+    assert.ok(Math.abs(found - shown) < 0.1, `${found} for ${height}`)
+  }
+  // A larger drawing is never shown smaller than a smaller one.
+  let last = 0
+  for (const height of [60, 90, 100, 200, 300]) {
+    const found = await heightOf(2 * height, height)
+    assert.ok(found >= last, `${found} for ${height}, and ${last} before`)
+    last = found
+  }
 
   const small = await browser.newPage({ viewport: { width: 1366, height: 768 } })
   await small.evaluate(script ?? '')

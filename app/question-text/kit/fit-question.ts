@@ -1,3 +1,4 @@
+import { between } from '../../desktop/shared/read'
 import { isStrip } from '../../page-kit/long-picture'
 
 /** In pixels of a screen of 1920: what the last row can read, and what still looks like a question. */
@@ -9,6 +10,13 @@ const LARGEST = 80
  */
 const AS_DRAWN = 44
 const [LEAST, MOST] = [0.7, 1.6]
+
+/** A formula that came as a picture was drawn for type of so many pixels, and so was the type in small drawings. */
+const DRAWN_FOR_PIXELS = 18
+/** How the school describes a formula, where it says so. */
+export const FORMULA = '原卷公式'
+/** In the height of the words around: a formula that the school calls one, and whatever else is small. */
+const [LOWEST_FORMULA, HIGHEST_FORMULA, HIGHEST_SMALL] = [0.65, 12, 5]
 
 /** What has a place of its own in a question. */
 const PLACES = '.options li, .choices button'
@@ -95,17 +103,28 @@ function letLongRunsBreak(area: HTMLElement): void {
 }
 
 /**
- * A picture that has loaded, as much larger as the screen is read from farther away, and as the question around it is. A long one
- * takes half the screen's width.
+ * A picture that has loaded, as much larger as the screen is read from farther away, and as the question around it is. A formula is
+ * as large as the words, and a small drawing no smaller than a formula. A long picture takes half the screen's width.
  */
 export function scaleWithScreen(picture: HTMLImageElement): void {
   const area = picture.closest('.question-area')
   area?.classList.toggle('only-photo', !area.textContent?.trim() && area.querySelectorAll('img').length === 1)
-  const { naturalWidth, style } = picture
+  const { naturalWidth, naturalHeight, style } = picture
   picture.classList.toggle('long', isStrip(picture))
   if (isStrip(picture)) style.width = 'min(100%, 50vw)'
-  else style.width = `calc(${naturalWidth} * var(--unit) * clamp(${LEAST}, var(--question, ${AS_DRAWN}) / ${AS_DRAWN}, ${MOST}))`
+  else {
+    const asDrawing = `${naturalWidth} * var(--unit) * clamp(${LEAST}, var(--question, ${AS_DRAWN}) / ${AS_DRAWN}, ${MOST})`
+    style.width = `max(${asDrawing}, ${(heightInWords(picture) / naturalHeight) * naturalWidth}em)`
+  }
 }
+
+function heightInWords({ alt, naturalHeight }: HTMLImageElement): number {
+  const height = naturalHeight / DRAWN_FOR_PIXELS
+  return alt === FORMULA ? between(height, LOWEST_FORMULA, HIGHEST_FORMULA) : Math.min(height, HIGHEST_SMALL)
+}
+
+/** Whether a picture belongs to the words around it, as far as one can see. */
+export const isFormula = ({ alt, naturalHeight }: HTMLImageElement) => alt === FORMULA || naturalHeight <= HIGHEST_SMALL * DRAWN_FOR_PIXELS
 
 /** Scrolls to what has just come up in a question, once its pictures have taken their room. */
 export async function bringIntoView(part: Element): Promise<void> {

@@ -1,12 +1,9 @@
-import { fitQuestion, scaleWithScreen } from '../../../question-text/kit/fit-question'
+import { FORMULA, fitQuestion, scaleWithScreen } from '../../../question-text/kit/fit-question'
 import { LONGEST_IN_TEXT, typesetFormulas } from '../../../question-text/kit/question-text'
 import { written } from '../../../question-text/kit/safe-html'
 import { arePrinted, QUESTION_TYPES } from '../../shared/pushed-question'
 import type { ShownQuestion } from '../../shared/question-display'
 import type { Pictures } from './pictures'
-
-/** A formula that came as a picture was drawn for type of this size. */
-const DRAWN_FOR_PIXELS = 18
 
 export interface PaneOptions {
   /** The question has the whole width of the window. */
@@ -42,11 +39,9 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
   }
 
   function drawPicture(url: string, description: string): HTMLImageElement {
-    const isFormula = description === '原卷公式'
-    const image = create('img', { src: url, alt: isFormula ? description : '题目配图' })
+    const image = create('img', { src: url, alt: description === FORMULA ? FORMULA : '题目配图' })
     image.onload = () => {
-      if (isFormula) image.style.height = `${Math.min(12, Math.max(0.65, image.naturalHeight / DRAWN_FOR_PIXELS))}em`
-      else scaleWithScreen(image)
+      scaleWithScreen(image)
       fit()
     }
     return image
