@@ -97,9 +97,13 @@ test('what a phone registers meanwhile stands on the open sheet, beside what the
   await popup.locator(READY).getByRole('button', { name: '否，还有未到' }).click()
   await popup.locator(READY).getByRole('button', { name: '座位9号 周若曦 出勤' }).click()
   await popup.getByRole('button', { name: '缺勤', exact: true }).click()
+  const place = () => popup.getByRole('button', { name: '座位20号' }).boundingBox()
+  const before = await place()
   attendance.mark('周若曦', 'leave')
   attendance.mark('丁诺', 'late')
   await popup.getByText('周若曦：学校已登记请假，这里标记为缺勤').waitFor()
+  // Under the finger is still the same name.
+  assert.deepEqual(await place(), before)
   await popup.getByRole('button', { name: '座位46号 丁诺 迟到' }).waitFor()
   await popup.getByRole('button', { name: '确认提交' }).click()
   await popup.getByText('考勤已保存').waitFor()

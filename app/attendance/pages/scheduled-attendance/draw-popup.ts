@@ -174,9 +174,7 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
         ${drawSessions()} ${closeButton()}
       </header>
       <main class="editor">
-        ${drawFailure()}
-        ${drawOnRecord(all)}
-        ${mode === 'numbers' ? drawLeaves(all) : nothing}
+        <div class="news scroll">${drawNews(all)}</div>
         <div class="students ${mode === 'numbers' ? 'number-board' : 'chart'}"></div>
       </main>
       <footer class="dock">
@@ -204,6 +202,12 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
       </footer>`
   }
 
+  /** Draws what is to be known of the class. Its line is always there, because names that move are pressed for others. */
+  function drawNews(all: readonly Attendee[]) {
+    const news = [drawFailure(), drawOnRecord(all), drawLeaves(all)].filter((each) => each !== nothing)
+    return news.length ? news : html`<p>先点${state.mode === 'numbers' ? '座位号' : '座位'}，再选择迟到、请假或缺勤。</p>`
+  }
+
   /** Names pupils whose record at the school differs from the mark here, as when a phone has just registered them. */
   function drawOnRecord(all: readonly Attendee[]) {
     const others = all.flatMap(({ student, status, onRecord }) =>
@@ -214,7 +218,6 @@ export function createPopupView(page: HTMLElement, actions: PopupActions): (stat
 
   /** Draws for how long pupils are on leave; everything else stands on their cards. */
   function drawLeaves(all: readonly Attendee[]) {
-    if (all.every(({ status }) => status === 'present')) return html`<p class="first">先点座位号，再选择迟到、请假或缺勤。</p>`
     const leaves = all.flatMap(({ student, status, leave }) => {
       const length = status === 'leave' && leaveText(leave)
       return length ? [{ student, length }] : []
