@@ -158,6 +158,7 @@ test('a plan that a phone has named a moment for keeps to it on a PC whose clock
     const plan = () => {
       const planned = open(context, { schoolAhead })
       assert.ok(planned.scheduler.schedule({ shutdownAt: planned.clock.now() + schoolAhead + 10 * MINUTE }).success)
+      assert.deepEqual(Object.keys(planned.scheduler.get() ?? {}), ['id', 'shutdownAt', 'scope', 'createdAt'], 'what the school is told')
       return planned
     }
     const restart = (options: object) => {
@@ -186,9 +187,9 @@ test('a plan for every week goes by the hour of the PC, also when somebody sets 
   scheduler.schedule({ repeatDays: [1, 2, 3, 4, 5], time: '07:30' })
   await clock.advance(30 * MINUTE)
   assert.equal(due.length, 1)
-  // The clock was months ahead. A minute more or less brings no second countdown.
-  clock.set(-MINUTE)
-  await clock.advance(5 * MINUTE)
+  // The clock was months ahead. Some minutes more or less bring no second countdown.
+  clock.set(-10 * MINUTE)
+  await clock.advance(15 * MINUTE)
   assert.equal(due.length, 1)
   clock.set(-70 * 24 * 60 * MINUTE)
   await clock.advance(24 * 60 * MINUTE)

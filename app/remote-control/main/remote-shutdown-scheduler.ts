@@ -16,6 +16,8 @@ export const MAX_DELAY = MOST_DAYS * DAY_MS
 const LEAD_MS = SHUTDOWN_COUNTDOWN_SECONDS * 1000
 /** Looks at the clock at least this often, so that a plan follows it when it is set or the PC has slept. */
 const LONGEST_WAIT_MS = 60_000
+/** A clock that is set back so soon after a countdown does not bring the same one again. */
+const SAME_COUNTDOWN_MS = 3_600_000
 
 export interface RemoteShutdownSchedulerNeeds extends Pick<Connection, 'schoolTime' | 'isSchoolTimeKnown'> {
   clock: Clock
@@ -35,18 +37,22 @@ export function createRemoteShutdownScheduler(needs: RemoteShutdownSchedulerNeed
   /** The id of the plan that the teacher wants. It stays when the plan has fallen due, for the countdown that still runs. */
   let activeId = ''
   let stopWaiting = () => {}
+  /** By how much this PC's clock is ahead of the school's. It is stored with the plan, for a start at which the school cannot be asked. */
+  let clockAhead = 0
+  /** When a plan last fell due, by the steady clock. */
+  let lastDueAt = Number.NEGATIVE_INFINITY
 
   /**
    * The time that a plan goes by. A moment that a teacher's phone has named is the school's, whatever this PC's clock is set to; what
    * comes every week goes by this PC's hour, as the bells do.
    */
-  function nowFor({ repeatDays, clockAhead = 0 }: Pick<RemoteShutdownPlan, 'repeatDays' | 'clockAhead'>): number {
-    if (repeatDays) return clock.now()
-    return isSchoolTimeKnown() ? schoolTime() : clock.now() - clockAhead
+  function nowFor({ repeatDays }: Pick<RemoteShutdownPlan, 'repeatDays'>): number {
+    if (isSchoolTimeKnown()) clockAhead = clock.now() - schoolTime()
+    return clock.now() - (repeatDays ? 0 : clockAhead)
   }
 
   function write(next: RemoteShutdownPlan | null): void {
-    if (next) writeWhole(file, JSON.stringify(next))
+    if (next) writeWhole(file, JSON.stringify(next.repeatDays ? next : { ...next, clockAhead }))
     // A full disk takes no new plan, and still lets a teacher call one off.
     else rmSync(file, { force: true })
     plan = next
@@ -73,7 +79,8 @@ export function createRemoteShutdownScheduler(needs: RemoteShutdownSchedulerNeed
     const now = nowFor(plan)
     const next = plan.repeatDays && nextOccurrence(plan.repeatDays, plan.time, now + LEAD_MS)
     // Somebody has set the clock back: the day that was to come next is further away than another one now.
-    if (next && next < plan.shutdownAt) moveOn({ ...plan, shutdownAt: next })
+    const hasJustCome = clock.steadyNow() - lastDueAt < SAME_COUNTDOWN_MS
+    if (next && next < plan.shutdownAt && !hasJustCome) moveOn({ ...plan, shutdownAt: next })
     const wait = plan.shutdownAt - now
     if (wait > 0) stopWaiting = clock.after(Math.min(LONGEST_WAIT_MS, wait), look)
     else fallDue(plan)
@@ -83,6 +90,7 @@ export function createRemoteShutdownScheduler(needs: RemoteShutdownSchedulerNeed
   function fallDue(due: RemoteShutdownPlan): void {
     const now = nowFor(due)
     const next = due.repeatDays && nextOccurrence(due.repeatDays, due.time, now + LEAD_MS)
+    lastDueAt = clock.steadyNow()
     moveOn(next ? { ...due, shutdownAt: next } : null)
     look()
     if (getScope() === due.scope && now - due.shutdownAt <= LEAD_MS) onDue(due)
@@ -90,8 +98,10 @@ export function createRemoteShutdownScheduler(needs: RemoteShutdownSchedulerNeed
 
   /** Reads the stored plan at the start. What fell due while the client was not running shuts nothing down. */
   function restore(): void {
-    const stored = readPlan(readJson(file))
+    const content = readJson(file)
+    const stored = readPlan(content)
     if (!stored) return
+    clockAhead = Number(fields(content).clockAhead) || 0
     const now = nowFor(stored)
     const weekly = stored.repeatDays
     const at = weekly ? nextOccurrence(weekly, stored.time, now + 1) : stored.shutdownAt
@@ -118,8 +128,8 @@ export function createRemoteShutdownScheduler(needs: RemoteShutdownSchedulerNeed
       if (at === undefined || !(at >= now + LEAD_MS && at <= now + MAX_DELAY)) {
         return failure(`预约时间须为${LEAD_MS / 60_000}分钟至${MOST_DAYS}天后的时间`)
       }
-      const kind = repeatDays ? { repeatDays, time: text(time) } : { clockAhead: clock.now() - now }
-      const next: RemoteShutdownPlan = { id: randomUUID(), shutdownAt: at, scope, createdAt: now, ...kind }
+      const weekly = repeatDays && { repeatDays, time: text(time) }
+      const next: RemoteShutdownPlan = { id: randomUUID(), shutdownAt: at, scope, createdAt: now, ...weekly }
       write(next)
       activeId = next.id
       look()
@@ -151,16 +161,14 @@ export function nextOccurrence(days: unknown, time: unknown, after: number): num
 }
 
 function readPlan(stored: unknown): RemoteShutdownPlan | null {
-  const { id, shutdownAt, scope, createdAt, clockAhead, repeatDays, time } = fields(stored)
+  const { id, shutdownAt, scope, createdAt, repeatDays, time } = fields(stored)
   if (!text(scope)) return null
-  const kind = Array.isArray(repeatDays)
-    ? { repeatDays: repeatDays as number[], time: text(time) }
-    : { clockAhead: Number(clockAhead) || 0 }
+  const weekly = Array.isArray(repeatDays) && { repeatDays: repeatDays as number[], time: text(time) }
   return {
     id: text(id) || randomUUID(),
     shutdownAt: Number(shutdownAt),
     scope: text(scope),
     createdAt: Number(createdAt) || 0,
-    ...kind,
+    ...weekly,
   }
 }

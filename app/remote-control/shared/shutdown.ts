@@ -10,8 +10,6 @@ export interface RemoteShutdownPlan {
   /** The class that was logged in. */
   scope: string
   createdAt: number
-  /** By how much this PC's clock was ahead of the school's, for a start at which the school cannot be asked. No weekly plan has it. */
-  clockAhead?: number
   /** 0 = Sunday to 6 = Saturday. */
   repeatDays?: number[]
   /** `HH:MM`. */
