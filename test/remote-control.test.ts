@@ -90,6 +90,7 @@ test('a teacher locks the PC, and it stays locked over a restart until somebody 
   await shell.evaluate(() => desktop.tell('logout'))
   await room.gone('dashboard-shell')
   await room.page('login')
+  await (await room.page('app-lock')).getByText('本班已在这台电脑上退出登录').waitFor()
   assert.doesNotMatch(room.log(), /12-?34 ?56/)
 
   // A new login ends the lock for good: it must not be back some morning.
@@ -100,11 +101,20 @@ test('a teacher locks the PC, and it stays locked over a restart until somebody 
   for (const key of [...room.school.passPhrase, '登录']) await login.getByRole('button', { name: key, exact: true }).click()
   await room.gone('login')
   assert.equal(keepsLock(), false)
+
+  // Without a code, nobody could open the lock any more.
+  await room.school.connected()
+  await broadcasts.acknowledged(remoteControl.lock(''))
+  await room.page('app-lock')
+  await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('logout'))
+  await room.gone('app-lock')
+  await room.page('login')
 })
 
 test('a class that was locked before the summer gets in again by its new pass phrase', async () => {
   const room = await openWindows()
   const { school } = room
+  await setClock(room.client.process, -60 * 24 * 60 * MINUTE)
   await school.broadcasts.acknowledged(school.remoteControl.lock('123456'))
   await room.page('app-lock')
   const [ownClass] = school.classes

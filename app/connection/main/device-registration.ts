@@ -32,8 +32,8 @@ export type DeviceRegistrationResult =
       /** 0 when no answer came. */
       statusCode?: number
       retryAfterMs?: number
-      /** Only a new login can help: the school itself has refused this one again and again. */
-      needsNewLogin?: boolean
+      /** For how long the school itself has refused this login, at each attempt. */
+      refusedMs?: number
       message: string
     }
 
@@ -275,8 +275,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     }
     console.warn('[device] register failed:', message)
     const retryAfterMs = Math.min(wait, longestWait(statusCode)) + jitter
-    const needsNewLogin = refusedMs >= DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS
-    return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs, needsNewLogin, message }
+    return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs, refusedMs, message }
   }
 
   return {

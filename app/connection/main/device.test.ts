@@ -6,7 +6,7 @@ import { createFakeConnection, createFakeHttp, type FakeAnswer } from '../../../
 import { fields } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { createDeviceIdentity } from './device-identity'
-import { createDeviceRegistration } from './device-registration'
+import { createDeviceRegistration, type DeviceRegistrationResult } from './device-registration'
 import { getQrEnrollmentCredential, isDesktopClassAlreadyOnlineResult } from './device-registration-policy'
 import { createHeartbeat } from './heartbeat'
 import type { HttpRequest } from './http'
@@ -148,6 +148,8 @@ test('a login has ended where the school itself refuses it again and again, and 
   context.mock.method(console, 'warn', () => {})
   const [main, standby] = SERVICE_ENDPOINTS.endpoints
   const refusal = { status: 401, body: { success: false, message: '登录已过期，请重新登录' } }
+  const isOverBy = (result: DeviceRegistrationResult | undefined) =>
+    result !== undefined && 'refusedMs' in result && (result.refusedMs ?? 0) >= 5 * MINUTE
   const cases: [what: string, answers: FakeAnswer[], isOver: boolean, server?: ServiceEndpoint][] = [
     ['a new pass phrase', [refusal, refusal], true],
     ['a server that is being renewed', [refusal, { status: 503 }, refusal], false],
@@ -166,17 +168,17 @@ test('a login has ended where the school itself refuses it again and again, and 
     const left = [...answers]
     const device = createDevice(context, LOGIN, () => left[0] ?? {}, { serverUrl: main.apiOrigin })
     if (server) device.server.moveTo(server)
-    let last: Awaited<ReturnType<typeof device.ensureDesktopDeviceRegistration>> | undefined
+    let last: DeviceRegistrationResult | undefined
     for (; left.length; left.shift()) {
       // Somebody touches the lock all the time.
       for (let minute = 0; minute < 5; minute++) {
         device.endOwnWait()
         last = await device.ensureDesktopDeviceRegistration()
-        assert.ok(left.length === 1 || !('needsNewLogin' in last && last.needsNewLogin), `${what}: too early`)
+        assert.ok(left.length === 1 || !isOverBy(last), `${what}: too early`)
         await device.clock.advance(MINUTE)
       }
     }
-    assert.equal(last && 'needsNewLogin' in last && last.needsNewLogin, isOver, what)
+    assert.equal(isOverBy(last), isOver, what)
   }
 
   // A teacher who finds the PC locked restarts it.
@@ -184,8 +186,7 @@ test('a login has ended where the school itself refuses it again and again, and 
   await ensureDesktopDeviceRegistration()
   const restarted = createDevice(context, LOGIN, () => refusal, { userData })
   await restarted.clock.advance(5 * MINUTE)
-  const atOnce = await restarted.ensureDesktopDeviceRegistration()
-  assert.ok('needsNewLogin' in atOnce && atOnce.needsNewLogin)
+  assert.ok(isOverBy(await restarted.ensureDesktopDeviceRegistration()))
 })
 
 test('a class that logs in anew comes online at once, though the school has refused its PC a moment ago', async (context) => {

@@ -33,8 +33,8 @@ export type GatewayEvents = {
   status: (status: PublishedGatewayStatus) => void
   /** The class is online on another PC. */
   alreadyOnline: (message: string) => void
-  /** The school has refused the login for good: nobody reaches the class until it logs in anew. */
-  loginRefused: () => void
+  /** The school itself has refused the login for this long, at each attempt: nobody reaches the class meanwhile. */
+  loginRefused: (refusedMs: number) => void
 }
 
 export interface GatewayNeeds {
@@ -169,7 +169,7 @@ export function createGateway(needs: GatewayNeeds) {
       own.registrationWaitMs = Math.min(wait, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS)
       console.warn('[gateway] device not registered:', { refused, deviceUid: !!deviceUid, deviceId: !!deviceId, token: !!token })
       own.socket.close(1008, 'device registration required')
-      if (!device.success && device.needsNewLogin) events.tell('loginRefused')
+      if (!device.success && device.refusedMs) events.tell('loginRefused', device.refusedMs)
       return
     }
     const { osArch, clientVersion } = needs

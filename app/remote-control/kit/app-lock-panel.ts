@@ -14,6 +14,7 @@ export interface AppLockPanelOptions {
 }
 
 const NOT_REACHED = '现在连不上学校，手机暂时不能解锁。点一下屏幕，马上重新连接。'
+const LEFT = '本班已在这台电脑上退出登录，手机不能解锁，请输入密码。'
 /** A start and a short break in the line take less, and nobody need read of them. */
 const SHORT_BREAK_MS = 5000
 
@@ -37,15 +38,18 @@ export function startAppLockPanel(place: HTMLElement, { badge, tip, unlock, show
     done: '解锁成功，正在恢复桌面客户端。',
     send: unlock,
   })
+  let isLeft = false
   let breakTimer = 0
   follow(ask('get-realtime-gateway-status'), 'realtime-gateway-status', ({ authenticated }) => {
     clearTimeout(breakTimer)
     if (authenticated) draw(tip)
-    else breakTimer = window.setTimeout(draw, SHORT_BREAK_MS, NOT_REACHED)
+    else breakTimer = window.setTimeout(() => draw(isLeft ? LEFT : NOT_REACHED), SHORT_BREAK_MS)
   })
   follow(ask('get-app-lock-state'), 'dashboard-app-lock-control', (state) => {
     show?.(state)
     if (!state.active) return
+    isLeft = state.isLeft
+    if (isLeft) draw(LEFT)
     pad.reset(state.hasCode ? '请输入教师提供的数字密码解锁。' : '当前终端没有有效解锁密码，请联系教师重新下发应用锁屏。')
   })
 }

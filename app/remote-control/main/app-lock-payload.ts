@@ -14,6 +14,18 @@ export interface AppLockPayload extends CodeDigest {
 
 export const UNLOCKED: AppLockPayload = { active: false, ...NO_CODE, classId: '', requestId: '', lockedAt: 0, timestamp: 0 }
 
+/** A lock of this age is from before the holidays: hardly anybody has its code any more. */
+const OLD_MS = 7 * 86_400_000
+/** For how long the school has to refuse the class until its lock ends: a server that is being renewed may refuse everybody for a while. */
+const REFUSED_MS = { old: 5 * 60_000, recent: 60 * 60_000 }
+
+/** Whether a lock keeps its class out for good, which the school has refused for `refusedMs`, so that no phone reaches it. */
+export function isHopeless({ lockedAt }: Pick<AppLockPayload, 'lockedAt'>, refusedMs: number, now: number): boolean {
+  // An old PC forgets the date while it is off, and is years before its lock.
+  const isOld = Math.abs(now - lockedAt) >= OLD_MS
+  return refusedMs >= (isOld ? REFUSED_MS.old : REFUSED_MS.recent)
+}
+
 const APP_LOCK_PERSISTENCE_KEY = 'appLock.payload'
 
 /** Reads a stored lock. Null unless somebody can open it with a code. Earlier versions kept the code itself. */

@@ -4,7 +4,7 @@ import type { MainWindowControl } from '../../desktop/main/main-window'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import type { AppLockState } from '../shared/channels'
 import { createLockOverlay } from './app-lock-overlay'
-import { type AppLockPayload, createKeptLock, UNLOCKED } from './app-lock-payload'
+import { type AppLockPayload, createKeptLock, isHopeless, UNLOCKED } from './app-lock-payload'
 import type { TaskbarController } from './app-lock-taskbar'
 import { digestCode, normalizeAppLockCode, opens } from './unlock-code'
 
@@ -32,18 +32,22 @@ export function createAppLock(needs: AppLockNeeds) {
   const kept = createKeptLock(needs.settings)
   const masterCode = normalizeAppLockCode(needs.masterCode)
   let lock = UNLOCKED
+  /** Whether the class has logged out meanwhile, so that no phone reaches the lock. */
+  let isLeft = false
   const overlay = createLockOverlay({ ...needs, displayBounds })
   announcer.addStateWindow(overlay.current)
   /** Gives the class back what it was at: the main window as it stood, above it what stood there, and the keyboard where it was. */
   let putBack = () => {}
   const lockPages = senders.page('app-lock', 'dashboard-shell')
 
-  const state = (): AppLockState => ({ active: lock.active, hasCode: lock.unlockCodeHash !== '' })
+  const state = (): AppLockState => ({ active: lock.active, hasCode: lock.unlockCodeHash !== '', isLeft })
 
+  const tellPages = () => announcer.pushToPages(lockPages, 'dashboard-app-lock-control', state())
   function change(next: AppLockPayload): void {
     lock = next
+    isLeft = false
     kept.keep(lock)
-    announcer.pushToPages(lockPages, 'dashboard-app-lock-control', state())
+    tellPages()
   }
 
   function displayBounds() {
@@ -103,6 +107,14 @@ export function createAppLock(needs: AppLockNeeds) {
 
   return {
     isLocked: () => lock.active,
+    /** Whether the lock keeps the class out for good, which the school has refused for `refusedMs`. */
+    isHopeless: (refusedMs: number) => lock.active && isHopeless(lock, refusedMs, clock.now()),
+    /** Call when the class has logged out. A lock that has no code either would stay until somebody restarts the PC. */
+    followLogout(): void {
+      isLeft = true
+      if (!lock.unlockCodeHash && !masterCode) releaseAppLockMode()
+      else if (lock.active) tellPages()
+    },
     /** Locks the PC by a teacher's command, which may come with a new code for a PC that is locked already. */
     lock(command: { unlockCode: string; classId: string; requestId: string }): Outcome {
       const now = clock.now()

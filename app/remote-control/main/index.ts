@@ -72,13 +72,14 @@ export function createRemoteControl(
   connection.onLogin('restored', () => void clock.after(RESTORE_LOCK_DELAY_MS, appLock.restorePersistedAppLockMode))
   connection.onLogin('entered', appLock.forgetPersistedAppLockMode)
   connection.onLogin('left', appLock.letMainWindowClose)
-  function endHopelessLock(): void {
-    if (!appLock.isLocked()) return
+  connection.onLogin('loggedOut', appLock.followLogout)
+  function endHopelessLock(refusedMs: number): void {
+    if (!appLock.isHopeless(refusedMs)) return
     appLock.unlock()
     connection.endLogin({ message: '学校不再接受本班原来的登录', detail: '锁屏已解除。请用新的班级口令登录，或由班主任扫码登录。' })
   }
   // No phone reaches such a class any more, and the code may be a summer old. At a start, the lock may be just about to come back.
-  connection.onGateway('loginRefused', () => void clock.after(RESTORE_LOCK_DELAY_MS, endHopelessLock))
+  connection.onGateway('loginRefused', (refusedMs) => void clock.after(RESTORE_LOCK_DELAY_MS, () => endHopelessLock(refusedMs)))
   quit.restoreAtQuit(appLock.giveScreenBack)
 
   commands.onCommand('schedule_shutdown', (message) => {

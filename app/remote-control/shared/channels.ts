@@ -6,6 +6,8 @@ export interface AppLockState {
   active: boolean
   /** The teacher has given a code with it. */
   hasCode: boolean
+  /** The class has logged out meanwhile: only a code opens the lock, no phone. */
+  isLeft: boolean
 }
 
 /** Whether the client is on its way out, and how far a teacher's approval has come. */
