@@ -75,7 +75,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
   assert.equal(foreign, 0)
 
   // As textbooks write them. What fails stays as it was written.
-  const textbook = String.raw`\bm{a} \textcircled{1} \textcircled{+} \wideparen{AB} \parallelogram \xrightleftharpoons[a]{b} \begin{dcases}a\end{dcases} \begin{array}{r}1\\\cline{1-1}2\end{array} \left\{ \begin{align}x&=1\\y&=2\end{align} \right. \left[\begin{gather*}a\\b\end{gather*}\right] \left\{\begin{eqnarray}x&=&1\end{eqnarray}\right. a \textless b \textbar c \left { a \right } \underline{}`
+  const textbook = String.raw`\bm{a} \textcircled{1} \textcircled{+} \wideparen{AB} \parallelogram \xrightleftharpoons[a]{b} \begin{dcases}a\end{dcases} \begin{array}{r}1\\\cline{1-1}2\end{array} \left\{ \begin{align}x&=1\\y&=2\end{align} \right. \left[\begin{gather*}a\\b\end{gather*}\right] \left\{\begin{eqnarray}x&=&1\end{eqnarray}\right. a \textless b \textbar c \left { a \right } \underline{} \left\textbar{} x-2 \right\textbar^2 \uline{~~}`
   const unknown = await page.evaluate((tex) => typesetFormula(tex, false).querySelectorAll('[data-mjx-error]').length, textbook)
   assert.equal(unknown, 0)
   const unable = await page.evaluate(

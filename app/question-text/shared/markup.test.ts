@@ -137,8 +137,16 @@ test('what a scanned paper has around its formulas is read as well', () => {
     [String.raw`<code>\underline{}</code>`, String.raw`\underline{}`],
     [String.raw`\begin{tabular}{cc}\multicolumn{999999999}{c}{宽} & \multirow{999999999}{*}{高}\end{tabular}`, '宽\t高\n'],
     [String.raw`用斜线（\）划掉，C:\\a`, String.raw`用斜线（\）划掉，C:\\a`],
+    [
+      String.raw`最小是~\uline{~~~~}~．与\emph{x}轴相交，\textbf{不\uline{正确}}的有 80\% 的\ldots{}`,
+      '最小是 ____ ．与x轴相交，不正确的有 80% 的…',
+    ],
+    ["周一~周五每天 3~5 人，``$$53$$个星期日''是星期（~ ~~）", '周一~周五每天 3~5 人，“$$53$$个星期日”是星期（    ）'],
+    ['周一~周五 \\uline{~} 人', '周一~周五 ____ 人'],
+    ['好吃~~ 约~5 元', '好吃~~ 约~5 元'],
   ]
   for (const [written, text] of texts) assert.equal(textOf(written), text)
+  assert.equal(layoutOf(String.raw`\textbf{不\uline{正确}}，\emph{x}`), '<b>不<u>正确</u></b>，<em>x</em>')
   assert.equal(layoutOf('2<sup>3</sup>，\n$$\nx=1\n$$\n得'), '2<sup>3</sup>，<br>$$ x=1 $$<br>得', 'a formula in lines of its own is one')
 })
 

@@ -1,9 +1,9 @@
 import { BLANK } from './bank-markup'
 import { FORMULAS, joinFormulaLines, LINE_END } from './formulas'
 
-// Papers that were scanned come as TeX, of which pages know the formulas alone. This reads what stands around those.
+// Papers that were scanned or converted come as TeX, of which pages know the formulas alone. This reads what stands around those.
 
-const TEX = /\\(?:begin\{(?:tabular|array)\}|underline|text(?:less|greater|bar)|\\)/
+const TEX = /\\(?:begin\{(?:tabular|array)\}|u(?:nder)?line|emph|text(?:bf|it|less|greater|bar)|ldots|[\\%])|``|[(（]\s*~/
 const IN_BRACES = String.raw`\s*\{((?:[^{}]|\{[^{}]*\})*)\}`
 const TABLE = new RegExp(String.raw`\\begin\{tabular\}(?:\[\w\])?${IN_BRACES}((?:(?!\\begin\{tabular\})[\s\S])*?)\\end\{tabular\}`, 'g')
 const TABLE_AS_FORMULA = /\$\$\s*(\\begin\{tabular\}(?:(?!\$\$)[\s\S])*\\end\{tabular\})\s*\$\$/g
@@ -12,9 +12,20 @@ const RULED = /^[$\\[(\s]*\\begin\{array\}\s*\{\s*\|[^{}]*\}((?:(?!\\begin)[\s\S
 /** A formula in which only words stand below each other, as in a narrow cell. */
 const STACKED =
   /^[$\\[(\s]*\\begin\{array\}\s*\{\s*[lcr]\s*\}((?:(?!\\begin|(?<!\\)&)[\s\S])*\\text(?:(?!\\begin|(?<!\\)&)[\s\S])*)\\end\{array\}[$\\\])\s]*$/
-const NOTHING = /\\underline\s*\{(?:\s|~|&nbsp;|\\[ ,;:!]|\\q?quad|\\hspace\*?\{[^{}]*\})*\}/g
-const WORDS = /\\underline\s*\{([^{}]*)\}/g
-const SIGNS: Readonly<Record<string, string>> = { less: '&lt;', greater: '&gt;', bar: '|' }
+const NOTHING = /\\u(?:nder)?line\s*\{(?:\s|~|&nbsp;|\\[ ,;:!]|\\q?quad|\\hspace\*?\{[^{}]*\})*\}/g
+const MARKED = /\\(u(?:nder)?line|emph|text(?:bf|it))\s*\{([^{}]*)\}/g
+const MARKS: Readonly<Record<string, string>> = { textbf: 'b', textit: 'i', emph: 'em' }
+/** So many marks may lie in each other. */
+const MARKS_DEEP = 3
+const SIGN = /\\(?:(textless|textgreater|textbar|ldots)(?![a-z])(?:\{\})?|(%))/g
+const SIGNS: Readonly<Record<string, string>> = { textless: '&lt;', textgreater: '&gt;', textbar: '|', ldots: '…' }
+/** What only stands in a text that was written in TeX as a whole, where a tilde is a space. */
+const WRITTEN = /\\(?:u(?:nder)?line|emph|text(?:bf|it))(?![a-z])/
+/** A tilde between two words says from where to where, as in 3~5 and 周一~周五. */
+const TIE = /~(?<![^\s\p{P}~]~(?=[^\s\p{P}~]))/gu
+/** Round brackets with nothing in them but room for an answer. */
+const CHOICE = /(?<=[(（])[\s~]+(?=[)）])/g
+const SPACE = '&nbsp;'
 const NEW_LINE = /\\\\(?=\s*(?:\n|$|<br|<\/?(?:p|div)\b))/g
 
 /** The same text with markup in place of such TeX. Its formulas stay, and so does a text with code in it. */
@@ -33,9 +44,12 @@ export function readPaperText(given: string): string {
       const [, stacked] = STACKED.exec(source) ?? []
       return ruled ? table(tableOf(ruled, formulaCell)) : formula((stacked && wordsOf(stacked)) || source)
     })
-    .replace(NOTHING, BLANK)
-    .replace(WORDS, '<u>$1</u>')
-    .replace(/\\text(less|greater|bar)(?![a-z])(?:\{\})?/g, (_, name) => SIGNS[name] ?? '')
+    .replace(CHOICE, (place) => place.replace(/~/g, SPACE))
+    .replace(/``([^`']*)''/g, '“$1”')
+  if (WRITTEN.test(text)) text = text.replace(NOTHING, BLANK).replace(TIE, SPACE)
+  for (let depth = 0; depth < MARKS_DEEP; depth++)
+    text = text.replace(MARKED, (_, mark: string, words: string) => `<${MARKS[mark] ?? 'u'}>${words}</${MARKS[mark] ?? 'u'}>`)
+  text = text.replace(SIGN, (_, name: string, percent: string) => percent ?? SIGNS[name] ?? '')
   // A table in a cell of another comes first.
   for (let before = ''; before !== text; ) {
     before = text
