@@ -237,9 +237,10 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
     const isOwnWord = isCredentialRefusal(reply?.status) && fields(reply?.body).success === false && server.isAtMain()
     if (!isOwnWord) refused = undefined
     else if (refused?.failureKey !== failureKey) {
-      // Whoever stands before a PC that stays locked restarts it.
-      const { refusedAt } = numbersOf(settings.getSync(failureKey))
-      refused = { failureKey, since: clock.steadyNow() - (refusedAt && Math.max(0, clock.now() - refusedAt)) }
+      // Whoever stands before a PC that stays locked restarts it. The nights in which it was off count for nothing.
+      const { refusedAt, updatedAt } = numbersOf(settings.getSync(failureKey))
+      const pause = Math.min(Math.max(0, clock.now() - updatedAt), DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS)
+      refused = { failureKey, since: clock.steadyNow() - (refusedAt && updatedAt - refusedAt + pause) }
     }
     return refused ? clock.steadyNow() - refused.since : 0
   }

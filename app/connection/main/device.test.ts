@@ -187,6 +187,10 @@ test('a login has ended where the school itself refuses it again and again, and 
   const restarted = createDevice(context, LOGIN, () => refusal, { userData })
   await restarted.clock.advance(5 * MINUTE)
   assert.ok(isOverBy(await restarted.ensureDesktopDeviceRegistration()))
+  const afterWeekend = createDevice(context, LOGIN, () => refusal, { userData })
+  await afterWeekend.clock.advance(3 * 24 * 60 * MINUTE)
+  const again = await afterWeekend.ensureDesktopDeviceRegistration()
+  assert.equal('refusedMs' in again && again.refusedMs, 10 * MINUTE)
 })
 
 test('a class that logs in anew comes online at once, though the school has refused its PC a moment ago', async (context) => {
