@@ -87,6 +87,8 @@ test('a teacher connects devices and asks from paper, by photo and from every li
     await quiz.getByRole('button', { name: question }).click()
     await quiz.locator('#active-question').getByText(question).waitFor()
     await quiz.getByAltText('题目配图').waitFor()
+    // Where the text has it: formulas come as pictures, too.
+    assert.equal(await quiz.locator('.stem').getByAltText('题目配图').count(), library === '系统题库' ? 0 : 1)
     await ask()
   }
 

@@ -5,10 +5,13 @@ import type { Call } from './quiz-requests'
 const MOST = 20
 const PICTURES: readonly unknown[] = [undefined, 'image', 'png', 'jpeg']
 
+/** A picture, and where the question's text has it, if it does. */
+type Picture = QuizImage & { place: string }
+
 interface Kept {
   question: QuizBankQuestion
-  pictures?: Promise<readonly QuizImage[]>
-  loaded: readonly QuizImage[]
+  pictures?: Promise<readonly Picture[]>
+  loaded: readonly Picture[]
 }
 
 /** The bank's questions that the teacher has looked at, with their pictures. */
@@ -30,14 +33,14 @@ export function createQuestionCache(call: Call, missingPicture: () => void) {
   }
 
   /** Reads a question's pictures one after the other. If one cannot be had, all are asked for again when the question is chosen again. */
-  async function load(entry: Kept): Promise<readonly QuizImage[]> {
+  async function load(entry: Kept): Promise<readonly Picture[]> {
     const { id, assets } = entry.question
-    const pictures: QuizImage[] = []
+    const pictures: Picture[] = []
     let isWhole = true
-    for (const [index, { type }] of assets.entries()) {
+    for (const [index, { type, privatePath }] of assets.entries()) {
       if (!PICTURES.includes(type)) continue
       try {
-        pictures.push(await call('question-asset', { id, index }))
+        pictures.push({ ...(await call('question-asset', { id, index })), place: privatePath })
       } catch (error) {
         console.warn('[quiz] no picture:', error)
         isWhole = false
@@ -53,7 +56,7 @@ export function createQuestionCache(call: Call, missingPicture: () => void) {
 
   return {
     read,
-    pictures(question: QuizBankQuestion): Promise<readonly QuizImage[]> {
+    pictures(question: QuizBankQuestion): Promise<readonly Picture[]> {
       const entry: Kept = kept.get(question.id) ?? { question, loaded: [] }
       return (entry.pictures ??= load(entry))
     },

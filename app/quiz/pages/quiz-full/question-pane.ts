@@ -1,5 +1,6 @@
 import { fitToScreen } from '../../../question-text/kit/fit-question'
 import { typesetFormulas } from '../../../question-text/kit/question-text'
+import type { PictureFor } from '../../../question-text/kit/safe-html'
 import type { QuizBankQuestion } from '../../../questions/shared/question-library'
 import { bankQuestionOf, imageOf, type QuestionSlot, sourceIdOf } from '../../shared/question-slot'
 import { answerText, keyOf, questionSpec } from '../../shared/question-spec'
@@ -11,16 +12,30 @@ export function createQuestionPane(area: HTMLElement, cache: QuestionCache) {
   let drawn = ''
 
   function drawQuestion(question: QuizBankQuestion): void {
-    const { questionHtml: html, questionText, title } = question
-    const pictures = create('div', 'pictures')
+    const { questionHtml: html, questionText, title, assets } = question
+    const beside = create('div', 'pictures')
     const text = create('div', 'text')
-    // Pictures come with the question alone, never from what stands in its text.
-    text.append(stemOf({ html, text: questionText || title }), pictures)
-    area.replaceChildren(text, optionsOf(question))
+    /** The question's own pictures, by where they stand in its text: formulas mostly do. Nothing else in the text is fetched. */
+    const inText = new Map(assets.map(({ privatePath }) => [privatePath, [] as HTMLImageElement[]]))
+    const pictureAt = (place: string) => {
+      const image = pictureOf('题目配图', area)
+      return inText.get(place)?.push(image) ? image : ''
+    }
+    text.append(stemOf({ html, text: questionText || title }, pictureAt), beside)
+    area.replaceChildren(text, optionsOf(question, pictureAt))
     typesetFormulas(area)
     void cache.pictures(question).then((found) => {
-      if (!pictures.isConnected) return
-      pictures.append(...found.map(({ dataUrl }) => Object.assign(pictureOf('题目配图', area), { src: dataUrl })))
+      if (!beside.isConnected) return
+      for (const { place, dataUrl } of found) {
+        let images = inText.get(place) ?? []
+        if (!images.length) {
+          images = [pictureOf('题目配图', area)]
+          beside.append(...images)
+        }
+        for (const image of images) image.src = dataUrl
+      }
+      for (const image of [...inText.values()].flat())
+        if (!image.src) image.replaceWith(Object.assign(create('span', 'missing'), { textContent: '〔图片未载入〕' }))
     })
   }
 
@@ -51,11 +66,11 @@ export function createQuestionPane(area: HTMLElement, cache: QuestionCache) {
   }
 }
 
-function optionsOf(question: QuizBankQuestion): HTMLElement {
+function optionsOf(question: QuizBankQuestion, pictureAt: PictureFor): HTMLElement {
   const isBoolean = questionSpec(question)?.mode === 'boolean'
   const options = isBoolean
     ? ['T', 'F'].map((key) => fillOption(create('li'), '', { text: answerText(key, 'boolean') }))
-    : question.options.map((option, index) => fillOption(create('li'), keyOf(option, index), option))
+    : question.options.map((option, index) => fillOption(create('li'), keyOf(option, index), option, pictureAt))
   const list = create('ul', 'options')
   list.append(...options)
   return list
