@@ -32,6 +32,13 @@ test('a plan announces itself, fills the screen at its time, closes at its end a
   const wallpaper = await room.page('dynamic-desktop')
   await room.letPass(chinaMoment(chinaDate(Date.now()), `${hour}:${minute}`) - Date.now() - 30_000)
   await (await room.page('classroom-preparation')).getByText('早读马上开始').waitFor()
+  // What a teacher sends meanwhile is read first.
+  room.school.broadcasts.send({ displayMode: 'fullscreen', content: '请先到操场集合', popupDuration: 10 })
+  await (await room.page('fullscreen')).getByText('请先到操场集合').waitFor()
+  await room.letPass(2500)
+  const heightOf = (page: string) =>
+    room.screen.locator(`.window:has(iframe[data-page="${page}"])`).evaluate((window) => Number(window.style.zIndex))
+  assert.ok((await heightOf('fullscreen')) > (await heightOf('classroom-preparation')))
   await room.letPass(60_000)
   const session = await room.page('classroom-mode')
   await session.getByText('声音环境').or(session.getByText('强度适宜')).first().waitFor()
