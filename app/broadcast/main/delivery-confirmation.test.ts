@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
-import type { BrowserWindow } from 'electron'
 import { createFakeConnection, type FakeAnswer } from '../../../test/fake-connection'
 import { normalizeGatewayMessage } from '../shared/broadcast-message'
 import type { BroadcastFeedback } from '../shared/channels'
@@ -65,16 +64,8 @@ function openAnswered(context: TestContext, answer: FakeAnswer | (() => FakeAnsw
   const closed: string[] = []
   const confirmed: string[] = []
   const message = (messageId: unknown) => normalizeGatewayMessage({ messageId }, { classId: 7, now: 0 })
-  const open = (page: 'banner' | 'popup', messageId: string): BroadcastWindow => ({
-    page,
-    message: message(messageId),
-    priority: 'immediate',
-    isNew: true,
-    isUp: true,
-    inFront: new Set(),
-    row: 0,
-    window: { isMinimized: () => false } as BrowserWindow,
-  })
+  const open = (page: 'banner' | 'popup', messageId: string) =>
+    ({ page, message: message(messageId), window: { isMinimized: () => false } }) as BroadcastWindow
   const offered: string[] = []
   const told: unknown[] = []
   const withdrawn: string[] = []

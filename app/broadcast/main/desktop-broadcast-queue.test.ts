@@ -1,12 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createFakeClock } from '../../../test/fake-clock'
-import { type BroadcastMessage, getPopupDurationSeconds, normalizeGatewayMessage } from '../shared/broadcast-message'
-import { startBroadcastWindowLifetime, type WindowLifetime } from './broadcast-window-lifetime'
-import { createBroadcastDisplayQueue, type DisplayWindow } from './desktop-broadcast-queue'
+import { fakeMessage, openFakeScreen } from '../../../test/fake-screen'
 
 test('banners take turns of 30 seconds until each has had its time, and are then shown without a break', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.send('A', { popupDuration: 50 })
   await screen.clock.advance(10_000)
   screen.send('B', { popupDuration: 70 })
@@ -28,7 +25,7 @@ test('banners take turns of 30 seconds until each has had its time, and are then
 })
 
 test('a banner that comes after 45 seconds ends the turn of the present one at once', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.send('A')
   await screen.clock.advance(45_000)
   screen.send('B')
@@ -37,7 +34,7 @@ test('a banner that comes after 45 seconds ends the turn of the present one at o
 })
 
 test('a banner that expires while it waits gives its turn back', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.send('A', { popupDuration: 60 })
   screen.send('B', { expiresAt: new Date(20_000).toISOString() })
   await screen.clock.settle()
@@ -49,7 +46,7 @@ test('a banner that expires while it waits gives its turn back', async () => {
 })
 
 test('a message that was answered while another one had its turn does not come any more', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.send('A', { messageId: 1 })
   screen.send('B', { popupDuration: 40 })
   await screen.clock.advance(31_000)
@@ -66,23 +63,23 @@ test('a message that was answered while another one had its turn does not come a
 })
 
 test('a turn stands still while nobody can read the banner, whatever comes meanwhile, and then makes room for the next one in time', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.send('A', { popupDuration: 300 })
   await screen.clock.advance(10_000)
-  screen.cover('A', true)
+  screen.phone(true)
   await screen.clock.advance(600_000)
   screen.send('B', { popupDuration: 20 })
   await screen.clock.advance(600_000)
-  screen.cover('A', true)
+  screen.phone(true)
   assert.deepEqual(screen.countdown('A'), { endsAt: 1_230_000, waiting: 1 })
-  screen.cover('A', false)
+  screen.phone(false)
   await screen.clock.advance(60_000)
   assert.deepEqual(screen.log, ['0 A', '1230000 -A', '1230000 B', '1250000 -B', '1250000 A again after 30000'])
 })
 
 test('a clock that is set hours back or ahead neither keeps a banner on the screen for hours nor takes it away', async () => {
   for (const hours of [-8, 8]) {
-    const screen = openScreen()
+    const screen = openFakeScreen()
     screen.send('A', { popupDuration: 40 })
     await screen.clock.advance(10_000)
     screen.setClock(hours * 3_600_000)
@@ -92,15 +89,8 @@ test('a clock that is set hours back or ahead neither keeps a banner on the scre
   }
 })
 
-test('a timer that is a little early does not bring a banner back for a moment', async () => {
-  const screen = openScreen({ early: 1 })
-  for (const title of ['A', 'B']) screen.send(title, { popupDuration: 30 })
-  await screen.clock.advance(100_000)
-  assert.deepEqual(screen.log, ['0 A', '29999 -A', '29999 B', '59998 -B'])
-})
-
 test('a message whose page has died before anybody saw it comes once more', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   for (const title of ['A', 'B']) screen.send(title, { displayMode: 'popup', popupDuration: 10 })
   screen.close('A')
   await screen.clock.advance(9000)
@@ -115,7 +105,7 @@ test('a message whose page has died before anybody saw it comes once more', asyn
 })
 
 test('a message whose page does not come up on a busy PC is kept, holds up no other, and is tried again', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.hang(true)
   screen.send('A', { displayMode: 'popup', popupDuration: 10 })
   for (let turn = 0; turn < 2; turn++) {
@@ -138,7 +128,7 @@ test('a message whose page does not come up on a busy PC is kept, holds up no ot
 })
 
 test('a page that was too slow gets more time, and comes as soon as others have loaded, but not with each of them', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.hang(true)
   screen.send('A', { displayMode: 'popup', popupDuration: 10 })
   const fail = async () => {
@@ -157,13 +147,13 @@ test('a page that was too slow gets more time, and comes as soon as others have 
 })
 
 test('each lane shows one window; a later popup waits for its whole time, and what was closed by hand stays closed', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.send('banner')
   screen.send('popup', { displayMode: 'popup', popupDuration: 40 })
   screen.send('second popup', { displayMode: 'popup', popupDuration: 40 })
   screen.send('safety', { displayMode: 'Daily-Safety-Fullscreen' })
   screen.send('late', { displayMode: 'fullscreen' })
-  screen.queue.enqueue(message('asked for', { displayMode: 'fullscreen', expiresAt: new Date(0).toISOString() }), { next: true })
+  screen.queue.enqueue(fakeMessage('asked for', { displayMode: 'fullscreen', expiresAt: new Date(0).toISOString() }), { next: true })
   assert.deepEqual(screen.log, ['0 banner', '0 popup', '0 safety'])
 
   await screen.clock.settle()
@@ -174,7 +164,7 @@ test('each lane shows one window; a later popup waits for its whole time, and wh
 })
 
 test('a message that somebody has put aside holds up no other, and still ends in time', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.send('long', { displayMode: 'fullscreen', popupDuration: 60 })
   screen.send('urgent', { displayMode: 'fullscreen', popupDuration: 10 })
   await screen.clock.advance(5000)
@@ -185,7 +175,7 @@ test('a message that somebody has put aside holds up no other, and still ends in
 })
 
 test('the queue knows what the class has not seen, also while the client ends', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   const unseen = () => screen.queue.unseen().map(({ title }) => title)
   for (const title of ['A', 'B']) screen.send(title, { displayMode: 'popup' })
   screen.send('late', { displayMode: 'popup', expiresAt: new Date(1000).toISOString() })
@@ -207,7 +197,7 @@ test('the queue knows what the class has not seen, also while the client ends', 
 })
 
 test('messages that cannot be shown are passed over, and after `clear` none opens any more', async () => {
-  const screen = openScreen()
+  const screen = openFakeScreen()
   screen.send('expired', { expiresAt: new Date(0).toISOString() })
   screen.send('broken')
   screen.send('refused')
@@ -221,85 +211,3 @@ test('messages that cannot be shown are passed over, and after `clear` none open
   assert.deepEqual(screen.log.slice(2), ['0 -good'])
   assert.equal(screen.queue.busy(), false)
 })
-
-const message = (title: string, fields: object = {}) =>
-  normalizeGatewayMessage({ metadata: { title, ...fields }, ...fields, title }, { classId: 1, now: 0 })
-
-/** The queue with windows whose pages load at once. */
-function openScreen({ early = 0 } = {}) {
-  const clock = createFakeClock()
-  let ahead = 0
-  let quiting = false
-  let hangs = false
-  const now = () => clock.now() + ahead
-  const log: string[] = []
-  const windows = new Map<string, DisplayWindow>()
-  const lifetimes = new Map<string, WindowLifetime>()
-  const countdowns = new Map<string, { endsAt: number; waiting: number }>()
-
-  function show({ title, bannerRotationReplay, bannerRotationElapsedMs }: BroadcastMessage) {
-    if (title === 'broken') throw new Error(title)
-    if (title === 'refused') return undefined
-    const closed: (() => void)[] = []
-    let destroyed = false
-    log.push(`${clock.now()} ${title}${bannerRotationReplay ? ` again after ${bannerRotationElapsedMs}` : ''}`)
-    const window: DisplayWindow = {
-      isDestroyed: () => destroyed,
-      once: (_event, hear) => closed.push(hear),
-      destroy() {
-        destroyed = true
-        log.push(`${clock.now()} -${title}`)
-        for (const hear of closed) hear()
-      },
-    }
-    windows.set(title, window)
-    return window
-  }
-
-  const patience: number[] = []
-  const queue = createBroadcastDisplayQueue({
-    show(shown, patienceMs) {
-      patience.push(patienceMs)
-      const window = show(shown)
-      if (window && !hangs) queueMicrotask(() => load(window, shown))
-      return window
-    },
-    isQuiting: () => quiting,
-    onSeen: () => {},
-    onError: (error) => log.push(`error ${(error as Error).message}`),
-    now,
-    steadyNow: clock.now,
-    after: clock.after,
-  })
-
-  function load(window: DisplayWindow, shown: BroadcastMessage) {
-    queue.noteSeen(window)
-    const lifetime = startBroadcastWindowLifetime({
-      clock: { ...clock, now, after: (ms, run) => clock.after(ms - early, run) },
-      queue,
-      window,
-      durationMs: getPopupDurationSeconds(shown) * 1000,
-      onDeadline: (endsAt, waiting) => countdowns.set(shown.title, { endsAt, waiting }),
-      close: () => window.destroy(),
-    })
-    lifetimes.set(shown.title, lifetime)
-  }
-
-  return {
-    clock,
-    /** Someone sets the PC's clock; its timers run on. */
-    setClock: (by: number) => (ahead = by),
-    log,
-    /** How long each page might take to come up. */
-    patience,
-    queue,
-    send: (title: string, fields?: object) => queue.enqueue(message(title, fields)),
-    countdown: (title: string) => countdowns.get(title),
-    close: (title: string) => windows.get(title)?.destroy(),
-    cover: (title: string, isCovered: boolean) => lifetimes.get(title)?.standStill(isCovered),
-    quit: () => (quiting = true),
-    /** Pages do not come up from now on, or do again. */
-    hang: (on: boolean) => (hangs = on),
-    putAside: (title: string) => queue.release(windows.get(title) as DisplayWindow),
-  }
-}

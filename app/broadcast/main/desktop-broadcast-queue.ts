@@ -4,14 +4,12 @@ import {
   broadcastMessageId,
   displayWord,
   expiryOf,
+  getPopupDurationSeconds,
   isDailySafetyFullscreenMode,
   isHeadTeacherMessageFullscreenMode,
 } from '../shared/broadcast-message'
+import { createMessageTurn, type MessageTurn } from './message-turn'
 
-/** The longest turn of a banner while others wait. */
-const BANNER_ROTATION_MS = 30_000
-/** A banner does not come back for less time than this: nobody could read it, and timers may be a little early. */
-const SHORTEST_TURN_MS = 1000
 /** How long a page may take to come up at first, and twice as long each time after that: an old PC is slow in the morning. */
 const FIRST_LOAD_MS = 15_000
 /** The longest time that a page gets to come up: more than any PC needs. */
@@ -26,38 +24,17 @@ export interface DisplayWindow {
   once(event: 'closed', closed: () => void): unknown
 }
 
-/**
- * Tells a window when it must end, how many banners wait behind it, and when the first of those expires
- * (the queue wants `refreshBanner` then).
- */
-export type DeadlineUpdate = (deadline: number, waiting: number, nextExpiry: number) => void
-
 interface BroadcastQueueItem {
   message: BroadcastMessage
   expiresAt: number
-  /** Display time still owed; unknown until the first turn begins. */
-  remainingMs?: number
-  /** Display time of earlier turns. */
-  elapsedMs: number
-  isSeen: boolean
+  turn: MessageTurn
   /** How often its page has died, or not come up, before anybody saw it. */
   failures: number
 }
 
-interface Showing<Window> {
-  window: Window
-  item: BroadcastQueueItem
-  /** When the turn began, by the steady clock. */
-  startedAt: number
-  /** Since when nobody can read it, by the same clock. Meanwhile its turn stands still. */
-  stillSince?: number
-  /** Set while a banner's turn runs. */
-  update?: DeadlineUpdate
-}
-
 interface Lane<Window> {
   pending: BroadcastQueueItem[]
-  active: Showing<Window> | null
+  active: { window: Window; item: BroadcastQueueItem } | null
   /** True between the close of a window and the opening of the next one. */
   advancing: boolean
 }
@@ -65,30 +42,28 @@ interface Lane<Window> {
 export type BroadcastDisplayQueue<Window extends DisplayWindow> = ReturnType<typeof createBroadcastDisplayQueue<Window>>
 
 /**
- * Three lanes with one window each: banner, popup and full screen. Messages wait in the order of their arrival;
- * banners take turns while others wait, until each has had its whole time.
+ * Says whose turn is next. There are three lanes with one window each: banner, popup and full screen. Messages wait in the order of
+ * their arrival, and a banner that has only made room for others waits behind them again.
  */
 export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   show,
   isQuiting,
   onSeen,
+  onWaiting,
   onError,
-  now,
-  steadyNow,
-  after,
+  clock,
   defer = setImmediate,
 }: {
   /** The window goes when its page takes longer than `patienceMs`, since others may wait. */
-  show: (message: BroadcastMessage, patienceMs: number) => Window | undefined
+  show: (message: BroadcastMessage, how: { turn: MessageTurn; patienceMs: number }) => Window | undefined
   /** While the client quits, nothing opens: the messages that wait are kept for the next start. */
   isQuiting: () => boolean
   /** The class sees a message for the first time. */
   onSeen: () => void
+  /** More banners wait, or fewer. */
+  onWaiting: () => void
   onError: (error: unknown) => void
-  now: () => number
-  /** Milliseconds of a clock that nobody sets: turns are measured by it. */
-  steadyNow: () => number
-  after: Clock['after']
+  clock: Clock
   /** Runs a task once the handlers of the present event have ended. */
   defer?: (task: () => void) => void
 }) {
@@ -99,7 +74,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
   const aside = new Set<BroadcastQueueItem>()
 
   const laneOf = (window: Window) => Object.values(lanes).find(({ active }) => active?.window === window)
-  const isLive = (item: BroadcastQueueItem) => item.expiresAt > now()
+  const isLive = (item: BroadcastQueueItem) => item.expiresAt > clock.now()
 
   function advance(lane: Lane<Window>) {
     while (!lane.active && !lane.advancing && !isQuiting()) {
@@ -107,11 +82,12 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       if (!item) return
       const window = isLive(item) ? open(item, lane) : undefined
       if (!window || window.isDestroyed()) continue
-      const showing = { window, item, startedAt: steadyNow() }
+      const showing = { window, item }
       lane.active = showing
       window.once('closed', () => {
         if (lane.active !== showing) return
-        if (!item.isSeen) tryAgain(item, lane)
+        if (item.turn.comesBack()) lane.pending.push(item)
+        else if (!item.turn.isSeen()) tryAgain(item, lane)
         moveOn(lane)
       })
     }
@@ -126,7 +102,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
   function putAside(item: BroadcastQueueItem, lane: Lane<Window>) {
     aside.add(item)
-    after(TRIED_AGAIN_MS * 2 ** Math.max(0, item.failures - 2), () => takeUp(item, lane))
+    clock.after(TRIED_AGAIN_MS * 2 ** Math.max(0, item.failures - 2), () => takeUp(item, lane))
   }
 
   function takeUp(item: BroadcastQueueItem, lane: Lane<Window>) {
@@ -134,17 +110,18 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     if (!aside.delete(item)) return
     lane.pending.push(item)
     advance(lane)
-    refreshBanner()
+    onWaiting()
   }
 
   function open(item: BroadcastQueueItem, lane: Lane<Window>) {
-    const { message, elapsedMs, isSeen, failures } = item
+    const { message, turn, failures } = item
+    const elapsedMs = turn.spentMs()
     const shown = elapsedMs ? { ...message, bannerRotationReplay: true, bannerRotationElapsedMs: elapsedMs } : message
     try {
-      return show(shown, Math.min(FIRST_LOAD_MS * 2 ** failures, LONGEST_LOAD_MS))
+      return show(shown, { turn, patienceMs: Math.min(FIRST_LOAD_MS * 2 ** failures, LONGEST_LOAD_MS) })
     } catch (error) {
       onError(error)
-      if (!isSeen) putAside({ ...item, failures: failures + 1 }, lane)
+      if (!turn.isSeen()) putAside({ ...item, failures: failures + 1 }, lane)
       return undefined
     }
   }
@@ -161,39 +138,23 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     })
   }
 
-  const passedOf = ({ startedAt, stillSince = steadyNow() }: Showing<Window>) => stillSince - startedAt
-
-  function refreshBanner() {
-    const { banner } = lanes
-    banner.pending = banner.pending.filter(isLive)
-    if (!banner.active?.update) return
-    const { update, item } = banner.active
-    const owed = item.remainingMs ?? 0
-    const waiting = banner.pending.length
-    const turn = waiting ? Math.min(BANNER_ROTATION_MS, owed) : owed
-    update(now() + turn - passedOf(banner.active), waiting, Math.min(...banner.pending.map(({ expiresAt }) => expiresAt)))
-  }
-
   return {
     /** `next` is for what somebody here wants to see: it comes before all that wait in its lane and does not expire. */
     enqueue(message: BroadcastMessage, { next = false } = {}) {
       const expiresAt = next ? Number.POSITIVE_INFINITY : expiryOf(message)
-      const item: BroadcastQueueItem = { message, expiresAt, elapsedMs: 0, isSeen: next, failures: 0 }
+      const turn = createMessageTurn({ clock, ownMs: getPopupDurationSeconds(message) * 1000, onSeen })
+      const item: BroadcastQueueItem = { message, expiresAt, turn, failures: 0 }
       if (!isLive(item)) return
+      if (next) turn.noteSeen()
       const lane = lanes[broadcastDisplayChannel(message)]
       if (next) lane.pending.unshift(item)
       else lane.pending.push(item)
       advance(lane)
-      if (lane === lanes.banner) refreshBanner()
+      onWaiting()
     },
 
-    /** Call when a window's page has its message. */
-    noteSeen(window: Window) {
-      const showing = laneOf(window)?.active
-      if (!showing || showing.item.isSeen) return
-      showing.item.isSeen = true
-      onSeen()
-    },
+    /** How many wait for the place of this window, and share it: only banners do. */
+    waitingFor: (window: Window) => (lanes.banner.active?.window === window ? lanes.banner.pending.filter(isLive).length : 0),
 
     /** Call whenever any page of the client has loaded: what did not come up while the PC was busy may do so now. */
     notePageLoaded() {
@@ -201,44 +162,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       for (const item of aside) if (item.failures === 2) takeUp(item, lanes[broadcastDisplayChannel(item.message)])
     },
 
-    /** Starts a window's time, once its page has loaded. */
-    ready(window: Window, durationMs: number, update: DeadlineUpdate) {
-      const { active } = lanes.banner
-      if (active?.window !== window) {
-        update(now() + durationMs, 0, Number.POSITIVE_INFINITY)
-        return
-      }
-      active.item.remainingMs ??= durationMs
-      active.startedAt = steadyNow()
-      active.update = update
-      refreshBanner()
-    },
-
-    /** Call at a window's deadline, before it goes: a banner comes back for the rest of its time when others wait. */
-    finishTurn(window: Window) {
-      const { active, pending } = lanes.banner
-      if (active?.window !== window || !active.update) return
-      active.update = undefined
-      const { item } = active
-      const elapsed = passedOf(active)
-      item.remainingMs = (item.remainingMs ?? 0) - elapsed
-      if (item.remainingMs < SHORTEST_TURN_MS || !isLive(item) || !pending.some(isLive)) return
-      item.elapsedMs += elapsed
-      pending.push(item)
-    },
-
-    refreshBanner,
-
-    /** Stops a banner's turn while nobody can read it, or lets it go on. */
-    standStill(window: Window, isStill: boolean) {
-      const { active } = lanes.banner
-      if (active?.window !== window || isStill === (active.stillSince !== undefined)) return
-      active.startedAt = steadyNow() - passedOf(active)
-      active.stillSince = isStill ? steadyNow() : undefined
-      refreshBanner()
-    },
-
-    /** Lets the next message come although this window is still open: somebody has minimised it. */
+    /** Lets the next message come although this window is still open: somebody has minimised it, or it gives way. */
     release(window: Window) {
       const lane = laneOf(window)
       if (lane) moveOn(lane)
@@ -249,7 +173,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       const isAnswered = ({ message }: BroadcastQueueItem) => broadcastMessageId(message) === messageId
       for (const lane of Object.values(lanes)) lane.pending = lane.pending.filter((item) => !isAnswered(item))
       for (const item of aside) if (isAnswered(item)) aside.delete(item)
-      refreshBanner()
+      onWaiting()
     },
 
     /** Drops everything and destroys what is on screen. */
@@ -264,7 +188,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     /** What the class has still to see. */
     unseen: () =>
       [...Object.values(lanes).flatMap(({ active, pending }) => (active ? [active.item, ...pending] : pending)), ...aside]
-        .filter((item) => !item.isSeen && isLive(item))
+        .filter((item) => !item.turn.isSeen() && isLive(item))
         .map(({ message }) => message),
 
     /** Whether the next window is about to come. */

@@ -1,0 +1,39 @@
+import type { BrowserWindow } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import { overlap } from '../../desktop/main/window-bounds'
+import { type DisplayPage, fillsScreen } from './display-window'
+import type { Sight } from './message-turn'
+
+interface Message {
+  page: DisplayPage
+  window: BrowserWindow
+  priority: 'immediate' | 'local-recurring'
+  isUp: boolean
+}
+
+/** The messages that fill the screen and were opened after this one. `all` has them in that order. */
+export const openedSince = <One extends Message>(message: One, all: readonly One[]): One[] =>
+  all.slice(all.indexOf(message) + 1).filter(({ page, window }) => fillsScreen(page) && !window.isMinimized())
+
+/** What keeps the class from reading a message. */
+export function hiddenBy<One extends Message>(
+  message: One,
+  all: readonly One[],
+  { layers, stage }: Pick<Core, 'layers' | 'stage'>,
+): Sight['hiddenBy'] {
+  const { page, window, priority } = message
+  if (window.isMinimized()) return 'people'
+
+  const above = layers.seenAbove(window)
+  // Its film does not go on for the moment until the next one is there.
+  const isComing = openedSince(message, all).filter(({ isUp }) => !isUp)
+  const inFront = [...isComing, ...all.filter((one) => fillsScreen(one.page) && above.includes(one.window))]
+  // A reminder that is still heard ends in its time, though the next one covers it.
+  if (fillsScreen(page) && inFront.some((one) => priority === 'immediate' || one.priority === 'immediate')) return 'message'
+
+  const phone = stage.now().find(({ kind }) => kind === 'call')?.place
+  const { height, ...place } = window.getBounds()
+  // On a small screen, the phone always reaches a little over the lower edge of a banner, which can still be read.
+  const words = { ...place, height: page === 'banner' ? height / 2 : height }
+  return phone && overlap(phone, words) ? 'phone' : undefined
+}

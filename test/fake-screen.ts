@@ -1,0 +1,149 @@
+import { createBroadcastDisplayQueue, type DisplayWindow } from '../app/broadcast/main/desktop-broadcast-queue'
+import type { MessageTurn } from '../app/broadcast/main/message-turn'
+import { type BroadcastMessage, normalizeGatewayMessage } from '../app/broadcast/shared/broadcast-message'
+import { createFakeClock } from './fake-clock'
+
+export const fakeMessage = (title: string, fields: object = {}) =>
+  normalizeGatewayMessage({ metadata: { title, ...fields }, ...fields, title }, { classId: 1, now: 0 })
+
+interface FakeWindow extends DisplayWindow {
+  message: BroadcastMessage
+  isPutAside: boolean
+  film: ReturnType<typeof createFakeFilm>
+}
+
+/** A class's screen with the queue and the turns of messages, whose pages load at once. `log` has what is seen, with its milliseconds. */
+export function openFakeScreen() {
+  const clock = createFakeClock()
+  let ahead = 0
+  let quiting = false
+  let hangs = false
+  let isOnPhone = false
+  const log: string[] = []
+  const note = (what: string) => log.push(`${clock.now()} ${what}`)
+  /** In the order in which they came. */
+  let windows: FakeWindow[] = []
+  const looks = new Map<DisplayWindow, () => void>()
+  const countdowns = new Map<string, { endsAt: number; waiting: number }>()
+  const patience: number[] = []
+
+  const open = (title: string) => windows.filter(({ message }) => message.title === title).pop() as FakeWindow
+  const look = () => {
+    for (const one of looks.values()) one()
+  }
+
+  function show(message: BroadcastMessage): FakeWindow | undefined {
+    const { title, bannerRotationReplay, bannerRotationElapsedMs } = message
+    if (title === 'broken') throw new Error(title)
+    if (title === 'refused') return undefined
+    const closed: (() => void)[] = []
+    let destroyed = false
+    note(`${title}${bannerRotationReplay ? ` again after ${bannerRotationElapsedMs}` : ''}`)
+    const window: FakeWindow = {
+      message,
+      isPutAside: false,
+      film: createFakeFilm(clock, Number((message as { film?: number }).film ?? 0)),
+      isDestroyed: () => destroyed,
+      once: (_event, hear) => closed.push(hear),
+      destroy() {
+        destroyed = true
+        windows = windows.filter((one) => one !== window)
+        note(`-${title}`)
+        for (const hear of closed) hear()
+      },
+    }
+    windows.push(window)
+    return window
+  }
+
+  const queue = createBroadcastDisplayQueue<FakeWindow>({
+    show(message, { turn, patienceMs }) {
+      patience.push(patienceMs)
+      const window = show(message)
+      if (window && !hangs) queueMicrotask(() => load(window, turn))
+      return window
+    },
+    isQuiting: () => quiting,
+    onSeen: () => {},
+    onWaiting: look,
+    onError: (error) => log.push(`error ${(error as Error).message}`),
+    clock: { now: () => clock.now() + ahead, steadyNow: clock.now, after: clock.after },
+  })
+
+  function hiddenBy(window: FakeWindow) {
+    if (window.isPutAside) return 'people'
+    const since = windows.slice(windows.indexOf(window) + 1).filter(({ isPutAside }) => !isPutAside)
+    const fills = ({ message }: FakeWindow) => message.displayMode === 'fullscreen'
+    if (fills(window) && since.some(fills)) return 'message'
+    return isOnPhone ? 'phone' : undefined
+  }
+
+  function load(window: FakeWindow, turn: MessageTurn) {
+    if (window.isDestroyed()) return
+    const { title } = window.message
+    const waiting = () => queue.waitingFor(window)
+    const following = turn.follow(
+      () => ({ hiddenBy: hiddenBy(window), goesOn: window.film.isPlaying(), waiting: waiting() }),
+      ({ leftMs, isOver, film }) => {
+        countdowns.set(title, { endsAt: clock.now() + leftMs, waiting: waiting() })
+        if (film && window.film[film]()) note(`${title} ${film}s`)
+        if (turn.givesWay()) queue.release(window)
+        if (isOver) window.destroy()
+      },
+    )
+    looks.set(window, following.look)
+    window.once('closed', () => {
+      following.stop()
+      looks.delete(window)
+    })
+    turn.begin()
+    look()
+  }
+
+  return {
+    clock,
+    /** Someone sets the PC's clock; its timers run on. */
+    setClock: (by: number) => (ahead = by),
+    log,
+    /** How long each page might take to come up. */
+    patience,
+    queue,
+    send: (title: string, fields?: object) => queue.enqueue(fakeMessage(title, fields)),
+    countdown: (title: string) => countdowns.get(title),
+    close: (title: string) => open(title)?.destroy(),
+    phone(isOn: boolean) {
+      isOnPhone = isOn
+      look()
+    },
+    pause: (title: string) => open(title).film.pause(),
+    play: (title: string) => open(title).film.play(),
+    quit: () => (quiting = true),
+    /** Pages do not come up from now on, or do again. */
+    hang: (on: boolean) => (hangs = on),
+    putAside(title: string) {
+      open(title).isPutAside = true
+      look()
+    },
+  }
+}
+
+/** A film of so many seconds, which plays at once. Its operations say whether they have changed anything. */
+function createFakeFilm({ now }: { now: () => number }, seconds: number) {
+  let leftMs = seconds * 1000
+  let since: number | undefined = now()
+  const isPlaying = () => since !== undefined && now() - since < leftMs
+  return {
+    isPlaying,
+    pause() {
+      const did = isPlaying()
+      if (since !== undefined) leftMs = Math.max(0, leftMs - (now() - since))
+      since = undefined
+      return did
+    },
+    play() {
+      const did = !isPlaying() && leftMs > 0
+      since ??= now()
+      return did
+    },
+  }
+}
