@@ -24,8 +24,7 @@ export async function run(args: string[]) {
     const files = await makePackage({ out: OUT, onlyFolder, electron: process.env.ELECTRON_DIST })
     for (const file of files) if (file.endsWith('.exe')) signFile?.(file)
     // Last, below all that the packing has said.
-    const { updateSigningKey, disableUpdates } = readIdentity()
-    if (!updateSigningKey && !disableUpdates) console.warn(NO_KEY)
+    for (const warning of whatIsMissing(readIdentity())) console.warn(warning)
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     if (!NOT_REACHED.test(`${code} ${message}`)) throw error
@@ -35,6 +34,19 @@ export async function run(args: string[]) {
     process.exitCode = 1
   }
 }
+
+/** What PCs would lack that get this client, though it can be packed. */
+export const whatIsMissing = ({ serverUrl, gatewayUrl, updateSigningKey, disableUpdates }: ReturnType<typeof readIdentity>) => [
+  ...([serverUrl, gatewayUrl].every(isReal) ? [] : [NO_SERVER]),
+  ...(updateSigningKey || disableUpdates ? [] : [NO_KEY]),
+]
+
+/** Addresses that end so belong to nobody, like those that this project comes with. */
+const isReal = (address: string) => !/^$|\.example(?:[:/]|$)/.test(address)
+
+const NO_SERVER = `
+desktopRuntime.serverUrl and gatewayUrl in package.json do not name your school's server yet: PCs with this client will find no
+school, unless each is told by its environment.`
 
 const NO_KEY = `
 desktopRuntime.updateSigningKey in package.json is empty: PCs with this client will refuse every update, and somebody would
