@@ -37,7 +37,7 @@ export interface BroadcastIntakeNeeds {
   memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed' | 'wasShown' | 'noteShown'>
   /** Reminders that the PC plays by itself; the school sends some of them as well, at the moment `at`. */
   localReminders: {
-    shouldSuppressRemoteBroadcast(frame: Fields, at: number): boolean
+    shouldSuppressRemoteBroadcast(frame: Fields, at: number, lateMs: number): boolean
     /** Call at once: the PC's own copy of the reminder may be due in the same second. */
     noteRemoteBroadcastProcessed(frame: Fields, at: number): void
   }
@@ -94,8 +94,10 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       return false
     }
     // A missed broadcast says when it was sent.
-    const sentAt = (replayed && parseTime(first(frame, 'createdAt', 'created_at'))) || clock.now()
-    if (localReminders.shouldSuppressRemoteBroadcast(frame, sentAt)) {
+    const missedAt = replayed ? parseTime(first(frame, 'createdAt', 'created_at')) : Number.NaN
+    const sentAt = missedAt || clock.now()
+    const lateMs = missedAt ? connection.schoolTime() - missedAt : 0
+    if (localReminders.shouldSuppressRemoteBroadcast(frame, sentAt, lateMs)) {
       await memory.rememberBroadcastProcessed(classId, messageId)
       sendBroadcastDisplayedAck(frame)
       console.info('[gateway] reminder already played here:', messageId)

@@ -156,6 +156,11 @@ test('the class gets a reminder or the school’s own copy of it, and never both
   pc.scheduler.noteRemoteBroadcastProcessed(copy, then)
   assert.deepEqual([pc.waiting.size, isPlayed(copy, then)], [0, false])
 
+  // What repeats is no news later on; what the school sends once is.
+  const isLate = (frame: Fields) =>
+    pc.scheduler.shouldSuppressRemoteBroadcast(frame, chinaMoment('2026-08-28', '07:50:01'), 3 * 86_400 * SECOND)
+  assert.deepEqual([copy, { scheduled_broadcast_id: 44 }, { id: 42 }].map(isLate), [true, false, false])
+
   pc.setClock('07:45', '2026-09-02')
   pc.scheduler.noteRemoteBroadcastProcessed(copy, chinaMoment('2026-09-02', '07:45'))
   await pc.clock.advance(10 * 60 * SECOND)

@@ -227,13 +227,17 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
     }
   }
 
-  /** The occurrence that a broadcast of the school is the copy of, if this PC plays it. */
-  function copiedOccurrence(frame: Fields, at: number): string {
+  /** The daily or weekly reminder that a broadcast of the school is the copy of. */
+  function copiedRule(frame: Fields): LocalRecurringRule | undefined {
     const ruleId = [frame, fields(frame.metadata)]
       .map((one) => firstText(one, 'scheduledBroadcastId', 'scheduled_broadcast_id'))
       .find(Boolean)
-    if (!ruleId) return ''
-    const rule = stateNow().serverRules.find(({ id }) => id === `scheduled-broadcast:${ruleId}`)
+    return ruleId ? stateNow().serverRules.find(({ id }) => id === `scheduled-broadcast:${ruleId}`) : undefined
+  }
+
+  /** The occurrence of it, if this PC plays it. */
+  function copiedOccurrence(frame: Fields, at: number): string {
+    const rule = copiedRule(frame)
     const scheduledAt = rule && runnable(stateNow())(rule) ? occurrencesOn(at)(rule) : undefined
     if (!rule || scheduledAt === undefined || Math.abs(scheduledAt - at) > DEFAULT_REMOTE_MATCH_MS) return ''
     return occurrenceKey(rule, scheduledAt)
@@ -287,8 +291,12 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
     /** Notes that an occurrence never got its turn, so that the school's copy of it may still come. */
     noteMissed: (key: string) => open?.file.record([{ key, source: 'local', status: 'failed', at: clock.now() }]),
 
-    /** Whether the class gets this broadcast of the school from this PC, or has had it already. */
-    shouldSuppressRemoteBroadcast(frame: Fields, at: number): boolean {
+    /**
+     * Whether the class gets this broadcast of the school from this PC, or has had it already. A copy that comes `lateMs` after its
+     * minute counts as little as this PC's own reminder would: 放学了 is no news the next morning.
+     */
+    shouldSuppressRemoteBroadcast(frame: Fields, at: number, lateMs = 0): boolean {
+      if (lateMs > DEFAULT_CATCH_UP_MS && copiedRule(frame)) return true
       const key = copiedOccurrence(frame, at)
       const played = open?.file.execution(key)
       return played?.source === 'local' && played.status !== 'failed' && !waitsForNotices(key)

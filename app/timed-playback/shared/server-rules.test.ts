@@ -76,6 +76,20 @@ test('a voice reminder comes at its own time, or before each lesson', () => {
   assert.equal(plain[1]?.specificDate, '2026-09-01')
 })
 
+test('a day that the school writes as a moment is the day that it is in China', () => {
+  const midnight = '2026-08-31T16:00:00.000Z'
+  const reminder = { id: 3, contentTemplate: '…', scheduleTime: '10:00', specificDate: midnight }
+  const rules = [
+    ...normalizeVoiceReminderRules([reminder]),
+    normalizeDailySafetyRule({ id: 1, sourceType: 'single', publishDate: midnight }),
+  ]
+  const at = chinaMoment('2026-09-01')
+  assert.deepEqual(
+    rules.map((rule) => rule && chinaDateTime(occurrencesOn(at)(rule) ?? 0)),
+    ['2026/09/01 10:00:00', '2026/09/01 07:50:00'],
+  )
+})
+
 test('where two courses take turns, only the one of this week is announced, and only once', () => {
   const pair = { dayOfWeek: 1, periodName: '第1节', startTime: '08:00' }
   const courses = [
