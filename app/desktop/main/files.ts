@@ -1,4 +1,16 @@
-import { closeSync, fsyncSync, mkdirSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  fstatSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
@@ -84,14 +96,18 @@ export function syncFolder(folder: string): void {
   }
 }
 
-/** Adds to the end of a file, and returns once the disk has it. */
+/** Adds to the end of a file, and returns once the disk has it. What a full disk has taken only in part is taken back. */
 export function appendWhole(path: string, content: string): void {
   const file = openSync(path, 'a')
+  const { size } = fstatSync(file)
+  let isWhole = false
   try {
     writeFileSync(file, content)
     fsyncSync(file)
+    isWhole = true
   } finally {
     closeSync(file)
+    if (!isWhole) truncateSync(path, size)
   }
 }
 
