@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { RECORDED_CLASSES } from '../../../test/recorded-classes'
 import { createNoise } from '../../../test/sound'
 import type { ClassroomMode } from '../../desktop/shared/classroom-modes'
 import {
@@ -443,4 +444,17 @@ test('a kept evaluation goes on at once, and a damaged one is dropped', () => {
   assert.deepEqual(free.evaluation.totals, NO_TOTALS)
   assert.equal(readEvaluation({ ...kept, version: 'classroom-relative-3' }), undefined)
   assert.equal(readEvaluation({ ...kept, totals: { ...kept.totals, validMs: kept.totals.observedMs + 1 } }), undefined)
+})
+
+test('recorded classes get the marks that a fair teacher would give', () => {
+  for (const { name, mode, fair, quiet, needsQuiet, levels } of RECORDED_CLASSES) {
+    const profiles = [{ baseline: quiet, reference: null }, ...(needsQuiet ? [] : [null])]
+    for (const profile of profiles) {
+      const evaluation = new ClassroomEvaluation({ mode, style: 'choral', profile })
+      for (const [look, level] of [...levels.matchAll(/\d\d/g)].entries()) evaluation.tick(sound(-Number(level)), look * 250)
+      const { score } = evaluation.summary()
+      const told = `${name}: ${score}, on a microphone whose quiet room is ${profile ? 'known' : 'not known'}`
+      assert.ok(Number(score) >= fair[0] && Number(score) <= fair[1], told)
+    }
+  }
 })
