@@ -1,23 +1,7 @@
 import { onSchoolDay, schoolTime } from '../../connection/kit/school-time'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { CHOICE_LEFT_MS, whenLeft } from '../../page-kit/when-left'
 
 const today = () => chinaDate(schoolTime())
-
-/** Calls `forget` once on each new day, as soon as nobody has touched the page for ten minutes. */
-export function forgetOnNewDay(forget: () => void): void {
-  let isNewDay = false
-  const isLeft = whenLeft(CHOICE_LEFT_MS, look)
-  function look() {
-    if (!isNewDay || !isLeft()) return
-    isNewDay = false
-    forget()
-  }
-  onSchoolDay(() => {
-    isNewDay = true
-    look()
-  })
-}
 
 /**
  * The day that a form is about, `YYYY-MM-DD`: today at the school, whatever this PC's clock is set to, until somebody chooses
