@@ -3,11 +3,12 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { multipart } from '../../desktop/main/multipart'
 import { outcomeOf } from '../../desktop/main/told'
+import { LESSON_MS } from '../../desktop/shared/lesson-length'
 import { failure, orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import { readProviders } from '../shared/ai-models'
 import type { AiChats } from '../shared/channels'
-import { type AiDocumentAttachment, CHAT_LEFT_MS, questionContent, shownMessages } from '../shared/chat'
+import { type AiDocumentAttachment, questionContent, shownMessages } from '../shared/chat'
 import { createAnswers } from './answers'
 import { createChats } from './chats'
 import { createScreenCapture } from './screen-capture'
@@ -23,8 +24,8 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
   const answers = createAnswers({ clock, connection, chats })
   const screenCapture = createScreenCapture(core)
   const page = senders.page('ai-assistant')
-  /** When a chat was last on view; nothing since the client has started. */
-  let leftAt: number | undefined
+  /** When a chat was last left, chosen or asked something; nothing since the client has started. */
+  let usedAt: number | undefined
 
   const shown = (): AiChats => {
     const { summary, messages } = chats.current()
@@ -32,12 +33,12 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
   }
   channels.answer('get-ai-chats', page, () => {
     const { summary, messages } = chats.current()
-    const rested = leftAt === undefined ? clock.now() - Date.parse(summary.updatedAt) : clock.steadyNow() - leftAt
-    if (messages.length && rested >= CHAT_LEFT_MS) chats.begin()
+    const rested = usedAt === undefined ? clock.now() - Date.parse(summary.updatedAt) : clock.steadyNow() - usedAt
+    if (messages.length && rested >= LESSON_MS) chats.begin()
     return { ...shown(), canGrade: quickActions.has('paperGrading') }
   })
   channels.answer('open-ai-chat', page, (id) => {
-    leftAt = clock.steadyNow()
+    usedAt = clock.steadyNow()
     chats.choose(id)
     return shown()
   })
@@ -68,6 +69,8 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
       if (!chat) refuse('这个对话已经删除，请新建对话')
       if (!model) refuse('请先选择一个 AI 模型！')
       const chatId = chat.summary.id
+      // A page that breaks down does not say that it is left.
+      usedAt = clock.steadyNow()
       const names = list(pictures).map(text).slice(0, MOST_PICTURES)
       chats.add(chatId, { role: 'user', content: questionContent(text(words), names, readDocument(document)) })
       void answers.answer({ id: Number(id), chatId, model }, speaker)
@@ -75,7 +78,7 @@ export function createAiAssistant(core: Core, { connection }: { connection: Conn
     }),
   )
   channels.hear('leave-ai-assistant', page, () => {
-    leftAt = clock.steadyNow()
+    usedAt = clock.steadyNow()
     answers.stop()
   })
 

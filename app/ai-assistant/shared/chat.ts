@@ -30,8 +30,6 @@ export interface AiDocumentAttachment {
 }
 
 export const NEW_CHAT = '新对话'
-/** An answer may stand before the class for a lesson. Then the chat is over: the next child's question has nothing to do with it. */
-export const CHAT_LEFT_MS = 40 * 60_000
 const LONGEST_TITLE = 20
 
 /** What the model is told, in the order in which people see it. A question without pictures and documents is just its text. */

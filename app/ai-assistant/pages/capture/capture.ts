@@ -1,8 +1,9 @@
+import { LESSON_MS } from '../../../desktop/shared/lesson-length'
 import { tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { pause } from '../../../page-kit/pause'
 import { surface } from '../../../page-kit/redraw'
-import { WORDS_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
+import { whenLeft } from '../../../page-kit/when-left'
 import type { ScreenCaptureAction } from '../../shared/channels'
 import { createCropFrame, inPixels, type Region } from '../crop-frame'
 
@@ -93,6 +94,6 @@ window.addEventListener('keydown', ({ key }) => {
   if (key === 'Escape') cancel()
   if (key === 'Enter') void confirm('preview')
 })
-// A picture of the screen would hide the screen itself.
-whenLeft(WORDS_LEFT_MS, cancel)
+// A teacher may explain the question that stands out there. After that, a picture of the screen would hide the screen itself.
+whenLeft(LESSON_MS, cancel)
 init().catch(fail)
