@@ -143,6 +143,8 @@ test('of two sheets in the picture neither is marked, until one is gone', async 
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   await playDocumentCamera(room)
   await room.school.connected()
+  const { clock } = room.screen
+  await clock.install()
   const page = await openClassTool(room, '收作业')
   const [below, above] = ['丁诺', '苏睿'].map((name) => room.school.homework.codeOf(name)) as [string, string]
   await press(page, '开始扫码收作业')
@@ -170,11 +172,12 @@ test('of two sheets in the picture neither is marked, until one is gone', async 
   await page.getByText('已收 苏睿').waitFor()
   assert.deepEqual(room.school.homework.onDesk(room.school.classId).sessions[0]?.received, ['苏睿'])
 
-  // What is handed in two lessons later is other homework.
-  await page.evaluate(() => {
-    const clock = performance.now.bind(performance)
-    performance.now = () => clock() + 7_200_000
-  })
-  await page.getByText('班级名单状态').click()
+  // A latecomer has fifty minutes. What is handed in an hour after that is other homework.
+  await clock.fastForward('50:00')
+  await lay(page, 1, below)
+  await page.getByText('已收 丁诺').waitFor()
+  await clock.fastForward('15:00')
+  await page.getByRole('button', { name: '结束本次收作业' }).waitFor()
+  await clock.fastForward('50:00')
   await page.getByRole('button', { name: '开始扫码收作业' }).waitFor()
 })
