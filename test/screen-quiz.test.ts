@@ -22,10 +22,16 @@ test('pupils answer at the screen by their own codes, and the first one wins the
   await room.school.connected()
   const { screenQuiz } = room.school
   room.school.fail('questions/pictures')
+  await room.screen.clock.install()
   const session = screenQuiz.start([0, 1], { isRace: true })
   const quiz = await openQuiz(room)
   await quiz.getByText('〔图片未载入〕').waitFor()
   room.school.recover()
+  const code = quiz.getByLabel('请输入你的3位操作码')
+  await enter(quiz, 'A', '9')
+  await room.screen.clock.fastForward(61_000)
+  // Whoever comes next has a code of his own.
+  assert.equal(await code.inputValue(), '')
   await enter(quiz, 'B', '10')
   await quiz.getByText('抢答提交').click()
   await quiz.getByText('请输入完整的3位操作码').waitFor()
@@ -51,7 +57,6 @@ test('pupils answer at the screen by their own codes, and the first one wins the
   assert.equal(sent(), before)
 
   // A quiz that is over does not keep the screen.
-  await room.screen.clock.install()
   screenQuiz.end()
   await quiz.getByText('答题已结束').waitFor()
   await room.screen.clock.fastForward(60_000)

@@ -6,6 +6,7 @@ import { element } from '../../../page-kit/element'
 import { everySecond } from '../../../page-kit/every-second'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { CODE_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import { fitToScreen } from '../../../question-text/kit/fit-question'
 import { questionPreview } from '../../../questions/kit/question-preview'
 import { QUESTION_TYPES } from '../../../questions/shared/pushed-question'
@@ -213,6 +214,13 @@ document.addEventListener('desktop-question-math-ready', () => {
   fitToScreen(area)
 })
 window.addEventListener('resize', () => fitToScreen(area))
+// What is complete is sent at the end of the question's time.
+whenLeft(
+  CODE_LEFT_MS,
+  () => play.enterCode(''),
+  () => state.isBusy || (state.deadline > 0 && state.answer !== '' && state.code.length === CODE_LENGTH),
+  element('side'),
+)
 takeNoPress()
 draw()
 follow(ask('read-desktop-quiz'), 'desktop-quiz-gateway-message', (news) => play.take('quiz' in news ? news.quiz : news))
