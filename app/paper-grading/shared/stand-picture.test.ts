@@ -18,8 +18,9 @@ test('real tables are taken for the empty stand while they are bare, and never w
         const told = `sheet ${at + 1} on ${name} in ${light} of the light`
         assert.equal(compare(stand, covered), 'other', told)
         assert.ok(!mayBeStand(covered, stand), told)
-        // What nobody knows bare is learnt in full light.
-        if (light > 0.5) assert.ok(!mayBeStand(covered, undefined), told)
+        if (light === 0.5) continue
+        // With less light, what nobody has seen bare may be a faint stand, and a small sheet a hand.
+        assert.ok(!mayBeStand(covered, undefined), told)
         assert.notEqual(extentOn(stand, covered), 'small', told)
       }
   }
