@@ -4,6 +4,7 @@ import { bearer, failureText, isAccepted, payloadOf } from '../../connection/sha
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
 import { fields, isTrue, list, text } from '../../desktop/shared/read'
+import { isOfEarlierDay } from '../shared/broadcast-message'
 
 /** How many pages are asked for in one go: the school has other classes to answer. */
 const MOST_PAGES = 10
@@ -13,20 +14,22 @@ const RETRY_MS = { first: 10_000, longest: 600_000 }
 
 /** Fetches what the class missed while the line was down. Each class remembers how far it has come. */
 export function createBroadcastCatchUp({
-  connection: { http, server, authSession, readAuthData },
+  connection: { http, server, authSession, readAuthData, schoolTime },
   clock,
   settings,
   processGatewayBroadcast,
   lostAcks,
   isKept,
+  canBeNoted,
   forgetOldBroadcasts,
 }: {
-  connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData'>
+  connection: Pick<Connection, 'http' | 'server' | 'authSession' | 'readAuthData' | 'schoolTime'>
   clock: Clock
   settings: Settings
-  processGatewayBroadcast: (frame: unknown, options: { replayed: boolean }) => Promise<boolean>
+  processGatewayBroadcast: (frame: unknown, options: { replayed: boolean; isShown: boolean }) => Promise<boolean>
   lostAcks: () => number
   isKept: (classId: string) => Promise<boolean>
+  canBeNoted: (classId: string, items: readonly unknown[]) => boolean
   forgetOldBroadcasts: (classId: string) => void
 }) {
   let running = false
@@ -56,11 +59,14 @@ export function createBroadcastCatchUp({
       const { items, nextCursor, hasMore } = fields(payloadOf(reply))
       const lostBefore = lostAcks()
       const decisions: Promise<void>[] = []
+      const earlier = list(items).filter((item) => isOfEarlierDay(item, schoolTime()))
+      // Where nothing can be noted any more, these would come again after each start.
+      const unshown = earlier.length && !canBeNoted(classId, earlier) ? earlier : []
       for (const item of list(items)) {
         // Another login has its own cursor; this page comes again when the class is back.
         if (!authSession.isCurrent(scope)) return
         // They are not awaited one by one, so that the disk takes all in one go.
-        decisions.push(replay(item))
+        decisions.push(replay(item, !unshown.includes(item)))
         // Clicks are answered between two broadcasts.
         await new Promise(setImmediate)
       }
@@ -93,10 +99,10 @@ export function createBroadcastCatchUp({
     }
   }
 
-  async function replay(item: unknown) {
+  async function replay(item: unknown, isShown: boolean) {
     const frame = { type: 'broadcast.message', ...fields(item), metadata: broadcastMetadata(item) }
     try {
-      await processGatewayBroadcast(frame, { replayed: true })
+      await processGatewayBroadcast(frame, { replayed: true, isShown })
     } catch (error) {
       console.warn('[gateway] missed broadcast not replayed:', error)
     }

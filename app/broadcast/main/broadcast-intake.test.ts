@@ -207,6 +207,17 @@ test('with a full disk nothing is shown twice, and the next page still comes', a
   assert.deepEqual([shown.length, settings.getSync('realtime.broadcastCursor.7')], [3, 'b'])
 })
 
+test('where nothing can be noted any more, what is older than today only goes to the inbox', async (context) => {
+  context.mock.method(console, 'error', () => {})
+  const items = [broadcast('昨天', { createdAt: '2026-08-31T10:00:00Z' }), broadcast('今天', { createdAt: '2026-08-31T23:00:00Z' })]
+  for (const isFull of [true, false]) {
+    const { catchUp, shown, accepted, userData } = openIntake(context, () => ({ body: { data: { items } } }))
+    if (isFull) fs.symlinkSync('/not/there', join(userData, 'broadcasts'))
+    await catchUp()
+    assert.deepEqual([shown, accepted], [isFull ? ['今天'] : ['昨天', '今天'], ['昨天', '今天']])
+  }
+})
+
 test('the school hears of each missed broadcast, though the line was cut again before the answer', async (context) => {
   const { catchUp, shown, acks, cutLine } = openIntake(context, (cursor) => {
     return { body: { data: { items: cursor === '0' ? [broadcast(1)] : [], nextCursor: 'a', hasMore: false } } }

@@ -48,6 +48,13 @@ export interface BroadcastIntakeNeeds {
   keepInInbox: (message: BroadcastMessage) => Promise<unknown>
 }
 
+interface Delivery {
+  /** The class has missed it. */
+  replayed: boolean
+  /** Otherwise it only goes to the inbox. */
+  isShown: boolean
+}
+
 /** Decides the fate of each broadcast that the school delivers, exactly once, and tells the school. */
 export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
   const { clock, connection, classData, memory, localReminders, setWallpaper, processMessageData, keepInInbox } = needs
@@ -85,7 +92,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     return ahead > EXACT_MS ? ahead : 0
   }
 
-  async function decide(frame: Fields, replayed: boolean): Promise<boolean> {
+  async function decide(frame: Fields, { replayed, isShown }: Delivery): Promise<boolean> {
     const messageId = broadcastMessageId(frame)
     const classId = classOf(frame)
     if (!classData.accepts(frame)) return false
@@ -126,7 +133,7 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
       if (forWallpaper) {
         const outcome = await setWallpaper({ ...message, setAsWallpaper: true }, { isMissed: replayed })
         if (!outcome.success) refuse(outcome.message || '壁纸设置未完成')
-      } else if (!memory.wasShown(classId, messageId)) {
+      } else if (isShown && !memory.wasShown(classId, messageId)) {
         processMessageData(sentByTheSchool(message))
         memory.noteShown(classId, messageId)
       }
@@ -165,15 +172,15 @@ export function createBroadcastIntake(needs: BroadcastIntakeNeeds) {
     lostAcks: () => lostAcks,
 
     /** Answers true once the class has the broadcast: on the screen, or as its background. */
-    async processGatewayBroadcast(received: unknown, { replayed = false } = {}): Promise<boolean> {
+    async processGatewayBroadcast(received: unknown, { replayed = false, isShown = true }: Partial<Delivery> = {}): Promise<boolean> {
       const frame = fields(received)
       const messageId = broadcastMessageId(frame)
-      if (!messageId) return decide(frame, replayed)
+      if (!messageId) return decide(frame, { replayed, isShown })
       const key = `${classOf(frame)}:${messageId}`
       if (inFlight.has(key) && !replayed) return false
       // Missed broadcasts are fetched only once. If one of them is being delivered live as well, it waits to see whether that succeeds.
       while (inFlight.has(key)) await inFlight.get(key)?.catch(() => {})
-      const deciding = decide(frame, replayed)
+      const deciding = decide(frame, { replayed, isShown })
       inFlight.set(key, deciding)
       try {
         return await deciding

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFakeConnection } from '../../../test/fake-connection'
 import type { ReceivedFile } from '../../media/shared/channels'
@@ -137,6 +139,21 @@ test('messages that wait at a logout are kept for the class’s next login', (co
   assert.equal(memory.enter(7)[0]?.content, '一')
 })
 
+test('on a full disk the same messages do not come back each morning', async (context) => {
+  context.mock.method(console, 'error', () => {})
+  const { start, clock, userData } = openPc(context)
+  const { memory, screen } = start()
+  memory.enter(7)
+  screen.push(normalizeGatewayMessage({ messageId: 1 }, { classId: 7, now: clock.now() }))
+  await memory.rememberBroadcastProcessed(7, 1)
+  const [file = ''] = readdirSync(join(userData, 'broadcasts'))
+  // A folder stands where the disk would be tried.
+  mkdirSync(join(userData, 'broadcasts', `${file}.trial`, 'full'), { recursive: true })
+  assert.equal(start().memory.enter(7).length, 1)
+  clock.set(86_400_000)
+  assert.equal(start().memory.enter(7).length, 0)
+})
+
 test('an updated client knows which broadcasts the earlier version has shown', (context) => {
   const { start, settings } = openPc(context)
   settings.setSync('realtime.broadcastProcessed.7', ['2', '1'])
@@ -151,6 +168,7 @@ function openPc(context: TestContext) {
   return {
     settings: connection.settings,
     clock: connection.clock,
+    userData: connection.userData,
     start() {
       const screen: BroadcastMessage[] = []
       return { screen, memory: createBroadcastMemory({ ...connection, unseen: () => [...screen] }) }

@@ -1,11 +1,12 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import type { Core } from '../../desktop/main/core'
-import { readJson } from '../../desktop/main/files'
+import { readJson, writeWhole } from '../../desktop/main/files'
 import { shortStableHash } from '../../desktop/main/stable-hash'
 import { fields, isFields, list, number, text } from '../../desktop/shared/read'
 import type { ReceivedFile } from '../../media/shared/channels'
-import { type BroadcastMessage, broadcastMessageId, normalizeGatewayMessage } from '../shared/broadcast-message'
+import { type BroadcastMessage, broadcastMessageId, isOfEarlierDay, normalizeGatewayMessage } from '../shared/broadcast-message'
 
 /**
  * How many ids are kept after a catch-up. The school may repeat recent broadcasts at any time, older ones only to a class that
@@ -24,6 +25,7 @@ interface ClassMemory {
   /** Messages that the class has still to see. */
   waiting: readonly BroadcastMessage[]
   missing: Set<MissingFile>
+  path: string
   file: BackgroundFile
 }
 
@@ -61,6 +63,7 @@ export function createBroadcastMemory({
       shown: new Set([...list(shown).map(String), ...messages.map(broadcastMessageId)].filter((id) => id && !had.has(id))),
       waiting: messages,
       missing: new Set(list(missing).map(readMissingFile)),
+      path,
       file: createBackgroundFile(path, () => JSON.stringify(contentOf(memory)), 0o600),
     }
     classes.set(id, memory)
@@ -74,7 +77,23 @@ export function createBroadcastMemory({
     missing: [...memory.missing],
   })
 
+  /** Whether the disk has room for what is to be noted of these messages. */
+  function hasRoomFor(memory: ClassMemory, messages: readonly unknown[]): boolean {
+    const trial = `${memory.path}.trial`
+    try {
+      writeWhole(trial, JSON.stringify([contentOf(memory), messages]), 0o600)
+      rmSync(trial)
+      return true
+    } catch (error) {
+      console.error('[broadcast] nothing can be noted, so messages of earlier days only go to the inbox:', error)
+      return false
+    }
+  }
+
   return {
+    /** Whether it can be noted that the class has had these messages. Where it cannot, they would come again after each start. */
+    canBeNoted: (classId: unknown, messages: readonly unknown[]): boolean => hasRoomFor(memoryOf(classId), messages),
+
     wasBroadcastProcessed: (classId: unknown, messageId: unknown): boolean => memoryOf(classId).processed.has(text(messageId)),
 
     /** Whether the message has come to the screen, even if a power cut kept it from being handled to the end. */
@@ -130,9 +149,11 @@ export function createBroadcastMemory({
     enter(classId: unknown): readonly BroadcastMessage[] {
       const memory = memoryOf(classId)
       const { waiting } = memory
+      const ofToday = waiting.filter((message) => !isOfEarlierDay(message, clock.now()))
+      const isNoted = ofToday.length === waiting.length || hasRoomFor(memory, [])
       memory.waiting = []
       onScreen = memory
-      return waiting
+      return isNoted ? waiting : ofToday
     },
 
     /** Call before the screen is cleared for another class. */

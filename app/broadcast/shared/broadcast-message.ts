@@ -1,6 +1,6 @@
 import { resolveBroadcastSender } from '../../connection/shared/broadcast-sender'
 import { isStudentPointsRewardPayload } from '../../connection/shared/points-reward-label'
-import { parseTime } from '../../desktop/shared/china-time'
+import { chinaDate, chinaMoment, parseTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstPresent, firstText, isTrue, list, number, text } from '../../desktop/shared/read'
 import type { PrintOptions } from '../../media/shared/channels'
 import { isPictureName, nameOfReceived } from '../../media/shared/file-name'
@@ -181,6 +181,10 @@ export function expiryOf(record: unknown): number {
   const time = /^\d{4}-\d{2}-\d{2}$/.test(text(given)) ? Date.parse(text(given)) : parseTime(given)
   return Number.isNaN(time) ? Number.POSITIVE_INFINITY : time
 }
+
+/** Whether a broadcast was sent on an earlier day than `now`. */
+export const isOfEarlierDay = (record: unknown, now: number): boolean =>
+  parseTime(first(record, 'createdAt', 'created_at')) < chinaMoment(chinaDate(now))
 
 /** A picture: its type says so, or its name where the sender gave no type. */
 export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boolean {
