@@ -153,7 +153,7 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
         // A phone may register somebody while the roll goes out: whoever follows is compared anew.
         newest = undefined
         if (answer.success || !isForNow(answer)) return answer
-        // The records of a test are not among those with which a roll is compared.
+        // The school's list shows whether a lost answer was a yes, but it does not have the records of a test.
         const isUnclear = answer.cause === 'unconfirmed' && text(sessionType) !== ''
         if (isUnclear || refusals >= MOST_REFUSALS) return { ...answer, cause: 'refused' }
         roll.refusals = refusals + 1
