@@ -35,7 +35,7 @@ export interface BroadcastIntakeNeeds {
   connection: Pick<Connection, 'readAuthData' | 'schoolTime' | 'sendRealtimeGatewayPayload'>
   classData: BroadcastClassData
   memory: Pick<BroadcastMemory, 'wasBroadcastProcessed' | 'rememberBroadcastProcessed' | 'wasShown' | 'noteShown'>
-  /** Reminders that the PC plays by itself; the school sends some of them as well, at the moment `at`. */
+  /** Reminders that the PC plays by itself; the school sends some of them as well, at the moment `at`. A copy that was missed comes `lateMs` after that. */
   localReminders: {
     shouldSuppressRemoteBroadcast(frame: Fields, at: number, lateMs: number): boolean
     /** Call at once: the PC's own copy of the reminder may be due in the same second. */

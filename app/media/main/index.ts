@@ -23,7 +23,10 @@ import { createTeacherLink } from './teacher-link'
 import { createTestPage } from './test-page'
 import { createVoiceWindow } from './voice-call-window'
 
-/** Files that come from the school: fetched, kept, opened and printed; and who uses which of the classroom's cameras. */
+/**
+ * Files that come from the school: fetched, kept, opened and printed. Also the classroom's phone, what teachers see of the room, and who
+ * uses which of its cameras.
+ */
 export function createMedia(
   core: Core,
   {

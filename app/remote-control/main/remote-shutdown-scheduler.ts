@@ -78,8 +78,8 @@ export function createRemoteShutdownScheduler(needs: RemoteShutdownSchedulerNeed
     stopWaiting()
     const now = nowFor(plan)
     const next = plan.repeatDays && nextOccurrence(plan.repeatDays, plan.time, now + LEAD_MS)
-    // Somebody has set the clock back: the day that was to come next is further away than another one now.
     const hasJustCome = clock.steadyNow() - lastDueAt < SAME_COUNTDOWN_MS
+    // Somebody has set the clock back: the day that was to come next is further away than another one now.
     if (next && next < plan.shutdownAt && !hasJustCome) moveOn({ ...plan, shutdownAt: next })
     const wait = plan.shutdownAt - now
     if (wait > 0) stopWaiting = clock.after(Math.min(LONGEST_WAIT_MS, wait), look)
