@@ -1,4 +1,3 @@
-import type { BroadcastMessage } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
 import { isTimely } from '../../connection/shared/timely'
 import { every, timeOfDay } from '../../desktop/main/clock'
@@ -7,7 +6,7 @@ import { chinaClock, chinaDate, chinaMoment } from '../../desktop/shared/china-t
 import { type ClassroomMode, MODE_NAMES, MODES, readMode } from '../../desktop/shared/classroom-modes'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
-import { parseRemoteCommandContent } from '../../remote-control/shared/command-content'
+import { type CommandMessage, parseRemoteCommandContent } from '../../remote-control/shared/command-content'
 import { isSamePlan, isWhole, occurrence, runKey } from '../shared/classroom-schedule'
 import type { ClassroomModeSnapshot, RunMode } from '../shared/classroom-session'
 import type { ClassroomPlanning } from './classroom-plans'
@@ -276,7 +275,7 @@ export function createClassroomScheduler(
   }
 
   /** Reads the command that a teacher has sent from elsewhere, or says what is wrong with it. */
-  function readCommand(message: BroadcastMessage): Outcome<{ said: ReturnType<typeof parseRemoteCommandContent>; runMode: RunMode }> {
+  function readCommand(message: CommandMessage): Outcome<{ said: ReturnType<typeof parseRemoteCommandContent>; runMode: RunMode }> {
     const said = parseRemoteCommandContent(message)
     const { classId, runMode = 'window' } = said
     if (text(classId) !== text(connection.classId())) return failure('当前电脑已切换班级，请刷新后重试')
@@ -284,7 +283,7 @@ export function createClassroomScheduler(
     return { success: true, said, runMode }
   }
 
-  async function startFromAfar(message: BroadcastMessage): Promise<Outcome> {
+  async function startFromAfar(message: CommandMessage): Promise<Outcome> {
     const command = readCommand(message)
     if (!command.success) return command
     const { said, runMode } = command
@@ -348,7 +347,7 @@ export function createClassroomScheduler(
       return { success: true, message: '当前课堂模式已结束' }
     },
     startFromAfar,
-    stopFromAfar(message: BroadcastMessage): Outcome {
+    stopFromAfar(message: CommandMessage): Outcome {
       const command = readCommand(message)
       return command.success ? stop() : command
     },

@@ -21,3 +21,5 @@ export const FIRST_RUN_SETTINGS = [
 
 /** Whether teachers who watch the classroom also hear it. */
 export const watchClassroomAudioEnabled = switchSetting('v2.watchClassroomAudioEnabled', true)
+/** Whether the handle at the screen's edge is in use. */
+export const edgeShortcutsEnabled = switchSetting('edgeShortcuts.enabled', true)

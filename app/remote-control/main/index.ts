@@ -1,5 +1,4 @@
 import { app, BrowserWindow, screen } from 'electron'
-import type { BroadcastMessage } from '../../broadcast/shared/broadcast-message'
 import type { Connection } from '../../connection/main/connection'
 import { isTimely } from '../../connection/shared/timely'
 import type { Core } from '../../desktop/main/core'
@@ -9,7 +8,7 @@ import { convertToUTF8 } from '../../desktop/main/program-output'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { firstText, firstTextIn, text } from '../../desktop/shared/read'
 import { switchSetting } from '../../desktop/shared/setting'
-import { parseRemoteCommandContent } from '../shared/command-content'
+import { type CommandMessage, parseRemoteCommandContent } from '../shared/command-content'
 import { createAppLock } from './app-lock'
 import { createTaskbarController, createTaskbarSwitch } from './app-lock-taskbar'
 import { launchApprovedRemoteApplication } from './approved-applications'
@@ -105,7 +104,7 @@ export function createRemoteControl(
     }
     for (const [name, run] of Object.entries(wanted)) commands.onCommand(name, run)
 
-    const toolOf = (message: BroadcastMessage) =>
+    const toolOf = (message: CommandMessage) =>
       (firstText(parseRemoteCommandContent(message), 'appId', 'app_id') || firstText(message, 'appId')).toLowerCase()
     commands.onCommand(
       'launch_app',

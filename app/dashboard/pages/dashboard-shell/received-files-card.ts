@@ -1,8 +1,8 @@
 import { html, render } from 'lit-html'
-import type { ReceivingStatus } from '../../../media/shared/teacher-link-channels'
 import { listen } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { icon } from '../../../page-kit/icons'
+import type { ReceivingStatus } from '../../shared/receiving-status'
 
 const SHOWN_AFTERWARDS_MS = 8000
 
