@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { crashPage, listWindows } from '../browser-shell/control'
+import { MEDIA } from '../school/media-list'
 import { openClassroom } from './classroom'
 import { openClassTool, planConfirmation } from './main-window'
 import { READY, type Room } from './room'
@@ -36,6 +37,21 @@ test('the question who is there stays in front of a countdown that fills the scr
   const confirmed = () => room.school.attendanceConfirmation.onDesk(room.school.classId).map(({ source }) => source)
   await room.letPass(4 * MINUTE, () => confirmed().length > 0)
   assert.deepEqual(confirmed(), ['timeout_default'])
+})
+
+test('the question who is there comes in front of a film that has had its time, and stays there even if somebody touches that', async () => {
+  const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
+  await room.school.connected()
+  const { comes } = await planConfirmation(room, { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' })
+  room.school.broadcasts.send({ displayMode: 'fullscreen', messageType: 'file', ...MEDIA.film, popupDuration: 30 })
+  const page = await room.page('fullscreen')
+  await page.locator('video').evaluate((film: HTMLVideoElement) => Object.assign(film, { loop: true }))
+  await page.locator('.goes-on').waitFor()
+  await comes()
+  await (await room.page('scheduled-attendance')).getByText('距默认全勤还有').waitFor()
+  await room.screen.mouse.click(40, 500)
+  assert.equal(await inSight(room, 'scheduled-attendance'), 'scheduled-attendance')
+  await page.locator('.goes-on').waitFor()
 })
 
 test('a popup and a banner stay in front of a message that fills the screen, even if somebody touches that', async () => {

@@ -210,6 +210,7 @@ export function createBroadcastWindows({
   function follow(broadcast: BroadcastWindow, { leftMs, isOver, film }: TurnState) {
     const { page, window, turn } = broadcast
     if (film) announcer.pushToWindow(window, 'fullscreen-covered', film === 'pause')
+    core.layers.letGiveWay(window, turn.givesWay())
     if (turn.givesWay()) queue().release(window)
     if (isOver) return end(broadcast)
     broadcast.tellLeft(leftMs, queue().waitingFor(window))

@@ -37,6 +37,22 @@ test('what people send, the phone and the shutdown keep their order above whatev
   assert.deepEqual(order().slice(-2), ['phone', 'countdown'])
 })
 
+test('a film that has had its time stays behind the question that has come since, even if somebody touches it', () => {
+  const { layers, open, order } = openDesk()
+  open('tool')
+  const film = open('film', 'fullscreen')
+  layers.letGiveWay(film, true)
+  film.focus()
+  open('question')
+  const notice = open('notice', 'fullscreen')
+  film.focus()
+  assert.deepEqual(order(), ['tool', 'notice', 'film', 'question'])
+  layers.letGiveWay(film, false)
+  notice.close()
+  film.focus()
+  assert.deepEqual(order(), ['tool', 'question', 'film'])
+})
+
 test('while the PC is locked, only what people send and the PC itself is seen', () => {
   const { open, order } = openDesk()
   const [tool, banner] = [open('tool'), open('banner', 'banner')]

@@ -17,6 +17,8 @@ type Layered = Pick<BrowserWindow, 'moveTop' | 'focus' | 'setAlwaysOnTop' | 'isD
 interface Standing {
   layer?: Layer
   isOnTop: boolean
+  /** What the class is asked, and stands in front of it, stays there though somebody touches this window. */
+  givesWay?: boolean
   raise: () => void
 }
 
@@ -36,13 +38,15 @@ export function createLayers() {
   function keepOrder(raised: Layered): void {
     const own = windows.get(raised)
     if (!own || !isUp(raised)) return
+    const inFront = own.givesWay ? seenAbove(raised).filter((window) => !windows.get(window)?.layer) : []
     const noteRaised = (window: Layered, is: Standing) => {
       windows.delete(window)
       windows.set(window, is)
     }
     noteRaised(raised, own)
     // A closing window hands the focus on before its event `closed`.
-    const above = [...windows].filter(([window, is]) => window !== raised && !window.isDestroyed() && staysAbove(is, own))
+    const isAbove = (window: Layered, is: Standing) => inFront.includes(window) || staysAbove(is, own)
+    const above = [...windows].filter(([window, is]) => window !== raised && !window.isDestroyed() && isAbove(window, is))
     for (const [window, is] of above) {
       noteRaised(window, is)
       if (isUp(window)) is.raise()
@@ -115,6 +119,11 @@ export function createLayers() {
       return () => {
         for (const one of above) if (isUp(one)) one.moveTop()
       }
+    },
+    /** Says whether a window gives way to what the class is asked, as a film does that has had its time. */
+    letGiveWay(window: Layered, givesWay: boolean): void {
+      const own = windows.get(window)
+      if (own) own.givesWay = givesWay
     },
     /** Gives a window its layer, or lets it go back among the others. It counts while the window is always on top. */
     put(window: Layered, layer: Layer | undefined): void {
