@@ -17,6 +17,7 @@ const LOOK_EVERY_MS = 1000
 /** A smaller difference does not mean that the clock was set: clocks and busy PCs are never quite exact. */
 const LEAST_MOVE_MS = 5000
 const ASKING = '请先结束当前收答'
+const NOT_EXPECTED = '设备不在本题参与名单'
 const NOT_ASKED = '本题未开始、已结束或题号已切换'
 
 /** How a device's answer was taken. */
@@ -194,6 +195,27 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     await kept
   }
 
+  /**
+   * Who gets a device while the class answers has it for this question, too. What was answered stays with whoever did, and nobody answers
+   * twice.
+   */
+  async function handOver(): Promise<void> {
+    const question = asked()
+    if (!question) return
+    const answers = Object.values(question.answers)
+    let isOther = false
+    for (const slot of question.participants) {
+      const device = devices[slot.deviceId]
+      if (!device || slot.responseMode === 'group' || question.answers[slot.id]) continue
+      const { person, studentId } = device
+      if (person === slot.person && studentId === slot.studentId) continue
+      if (studentId && answers.some((one) => one.studentId === studentId)) continue
+      Object.assign(slot, { person, studentId, bindingType: bindingOf(device) })
+      isOther = true
+    }
+    if (isOther) await records.amend(question)
+  }
+
   /** An answer counts at once and is on view, but its device is told so only once the disk has it. */
   async function keep(question: QuizQuestion, slot: string, answer: QuizAnswer): Promise<void> {
     const previous = question.answers[slot]
@@ -238,6 +260,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     const counts = isGroup ? { submittedCount: answers.length, capacity: own.length } : {}
     const isFixed = !isGroup && !!known && question.policy === 'first'
     if (isFixed || presses.has(eventId)) return again({ duplicate: true, accepted: known?.answer ?? answers.at(-1)?.answer })
+    if (device && first.studentId !== device.studentId) refuseWith(403, NOT_EXPECTED)
     if (presses.size >= MOST_EVENTS) refuseWith(429, '本题按键次数过多')
     const slot = isGroup ? own.find(({ id }) => !question.answers[id]) : first
     if (!slot) return again({ duplicate: true, full: true, ...counts })
@@ -294,7 +317,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       const { sessionId, key, eventId } = fields(input)
       const question = asked()
       if (!question || question.id !== sessionId) return refuseWith(409, NOT_ASKED)
-      if (!question.participants.some((one) => one.deviceId === deviceId)) refuseWith(403, '设备不在本题参与名单')
+      if (!question.participants.some((one) => one.deviceId === deviceId)) refuseWith(403, NOT_EXPECTED)
       const pressed = keypad.press(deviceId, question, { key, eventId })
       const device = devices[deviceId]
       if (device) Object.assign(device, { lastKey: clean(key, 16), lastKeyAt: clock.steadyNow() })
@@ -381,13 +404,15 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       const groupName = isGroup ? person : ''
       Object.assign(device, { name, person, studentId, bindingType, groupName, responseMode, groupSize, enabled })
       takeFromOthers(device)
+      const told = handOver()
       changed()
-      await records.save()
+      await Promise.all([told, records.save()])
     },
     async unassign(input: unknown): Promise<void> {
       free(deviceOf(input))
+      const told = handOver()
       changed()
-      await records.save()
+      await Promise.all([told, records.save()])
     },
     addDevice(device: QuizClassDevice): void {
       devices[device.id] = device

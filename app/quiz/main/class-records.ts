@@ -171,6 +171,8 @@ export async function openClassRecords(folder: string, key: string) {
         throw error
       }
     },
+    /** Writes a question anew, with its answers: the last line about it counts. */
+    amend: (question: QuizQuestion) => add(question.activityId, { question }),
     answer: (question: QuizQuestion, participant: string, answer: QuizAnswer) =>
       add(question.activityId, { id: question.id, participant, answer }),
     end: ({ id, activityId, endedAt, endReason }: QuizQuestion) => add(activityId, { id, ended: { endedAt, endReason } }),

@@ -337,6 +337,39 @@ test('a pupil who gets another device has that one alone, whichever way the earl
   }
 })
 
+test('a device that changes hands while the class answers is for whoever has it, and takes no answer from anybody', async (context) => {
+  const { service, connect, ask, start } = open(context)
+  const [first, second, third] = [await connect('DEVICE-1'), await connect('DEVICE-2'), await connect('DEVICE-3')]
+  const give = (number: number, person: string, studentId: string) =>
+    service.control('device', { id: `DEVICE-${number}`, name: `0${number}`, person, studentId })
+  await give(1, '丁诺', '4')
+  await give(2, '王芳', '5')
+  await give(3, '', '')
+  const sessionId = await ask()
+  await first.answer(sessionId, 'A', 'e1')
+
+  // His goes to somebody else, and he has the spare one. Hers is given to somebody before she has answered.
+  await give(1, '李娜', '6')
+  await give(3, '丁诺', '4')
+  await give(2, '周杰', '7')
+  await assert.rejects(first.answer(sessionId, 'B', 'e2'), { status: 403 })
+  await assert.rejects(third.answer(sessionId, 'B', 'e3'), { status: 403 })
+  // A press whose reply was lost is sent again.
+  assert.equal((await first.answer(sessionId, 'A', 'e1')).duplicate, true)
+  await second.answer(sessionId, 'C', 'e4')
+  const given = [
+    ['丁诺', 'A'],
+    ['周杰', 'C'],
+    ['', undefined],
+  ]
+  const seen = ({ current }: ReturnType<typeof service.snapshot>) =>
+    current?.participants.map(({ id, person }) => [person, current.answers[id]?.answer])
+  assert.deepEqual(seen(service.snapshot()), given)
+  const restarted = start()
+  await restarted.ready()
+  assert.deepEqual(seen(restarted.snapshot()), given)
+})
+
 test('a pupil whom earlier records give several devices keeps the newest one', async (context) => {
   const { folder, start } = open(context)
   const device = { person: '丁诺', studentId: '4', protocol: 1 }
