@@ -196,20 +196,20 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
   }
 
   /**
-   * Who gets a device while the class answers has it for this question, too. What was answered stays with whoever did, and nobody answers
+   * Who gets a device while the class answers has it for this question, too. What a pupil has answered stays with him, and nobody answers
    * twice.
    */
   async function handOver(): Promise<void> {
     const question = asked()
     if (!question) return
-    const answers = Object.values(question.answers)
+    const { participants, answers } = question
     let isOther = false
-    for (const slot of question.participants) {
+    for (const slot of participants) {
       const device = devices[slot.deviceId]
-      if (!device || slot.responseMode === 'group' || question.answers[slot.id]) continue
+      if (!device || slot.responseMode === 'group' || (slot.studentId && answers[slot.id])) continue
       const { person, studentId } = device
       if (person === slot.person && studentId === slot.studentId) continue
-      if (studentId && answers.some((one) => one.studentId === studentId)) continue
+      if (studentId && participants.some((one) => one !== slot && one.studentId === studentId && answers[one.id])) continue
       Object.assign(slot, { person, studentId, bindingType: bindingOf(device) })
       isOther = true
     }
@@ -260,7 +260,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     const counts = isGroup ? { submittedCount: answers.length, capacity: own.length } : {}
     const isFixed = !isGroup && !!known && question.policy === 'first'
     if (isFixed || presses.has(eventId)) return again({ duplicate: true, accepted: known?.answer ?? answers.at(-1)?.answer })
-    if (device && first.studentId !== device.studentId) refuseWith(403, NOT_EXPECTED)
+    if (!isGroup && device && first.studentId !== device.studentId) refuseWith(403, NOT_EXPECTED)
     if (presses.size >= MOST_EVENTS) refuseWith(429, '本题按键次数过多')
     const slot = isGroup ? own.find(({ id }) => !question.answers[id]) : first
     if (!slot) return again({ duplicate: true, full: true, ...counts })

@@ -339,7 +339,8 @@ test('a pupil who gets another device has that one alone, whichever way the earl
 
 test('a device that changes hands while the class answers is for whoever has it, and takes no answer from anybody', async (context) => {
   const { service, connect, ask, start } = open(context)
-  const [first, second, third] = [await connect('DEVICE-1'), await connect('DEVICE-2'), await connect('DEVICE-3')]
+  const [first, second] = [await connect('DEVICE-1'), await connect('DEVICE-2')]
+  const [third, fourth] = [await connect('DEVICE-3'), await connect('DEVICE-4')]
   const give = (number: number, person: string, studentId: string) =>
     service.control('device', { id: `DEVICE-${number}`, name: `0${number}`, person, studentId })
   await give(1, '丁诺', '4')
@@ -357,10 +358,15 @@ test('a device that changes hands while the class answers is for whoever has it,
   // A press whose reply was lost is sent again.
   assert.equal((await first.answer(sessionId, 'A', 'e1')).duplicate, true)
   await second.answer(sessionId, 'C', 'e4')
+  // A teacher finds out whose answer it is, and the pupil thinks again.
+  await fourth.answer(sessionId, 'A', 'e5')
+  await give(4, '陈静', '8')
+  await fourth.answer(sessionId, 'D', 'e6')
   const given = [
     ['丁诺', 'A'],
     ['周杰', 'C'],
     ['', undefined],
+    ['陈静', 'D'],
   ]
   const seen = ({ current }: ReturnType<typeof service.snapshot>) =>
     current?.participants.map(({ id, person }) => [person, current.answers[id]?.answer])
