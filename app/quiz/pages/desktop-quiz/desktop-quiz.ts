@@ -57,6 +57,8 @@ function draw(): void {
   element('list').hidden = !isOn || folded.list
   element('side').hidden = !isOn || folded.side
   element('result').hidden = !state.result
+  // The next pupil does not change an answer that is on its way.
+  area.inert = state.isBusy
   if (isOn) {
     render(list(), element('list'))
     render(heading(), element('heading'))

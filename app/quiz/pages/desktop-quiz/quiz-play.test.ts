@@ -89,6 +89,23 @@ test('a result that somebody touches away turns the page at once, and leaves the
   assert.equal(play.state.result?.score, 2, 'the results before do not take this one away')
 })
 
+test('the next pupil does not put a code to an answer that is on its way', async (context) => {
+  const { play, school, answer } = open(context)
+  let refuse = () => {}
+  school.submit = () =>
+    new Promise((resolve) => {
+      refuse = () => resolve({ success: false, message: '网络错误，请重试' })
+    })
+  answer('101')
+  const sending = play.send()
+  play.enterCode('102')
+  refuse()
+  await sending
+  assert.deepEqual([play.state.code, play.state.answer], ['101', 'A'])
+  play.enterCode('102')
+  assert.equal(play.state.code, '102')
+})
+
 test('an answer that may have arrived is not sent again by itself', async (context) => {
   const { play, sent, school, answer, pass } = open(context)
   school.submit = async () => ({ success: false, message: '可能已经提交', isUncertain: true })

@@ -121,7 +121,8 @@ export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNe
       isUncertain = false
       change({ answer })
     },
-    enterCode: (code: string) => change({ code: code.replace(/\D/g, '').slice(0, CODE_LENGTH) }),
+    /** While an answer is on its way, its code stays with it: it may have to be sent again. */
+    enterCode: (code: string) => change(state.isBusy ? {} : { code: code.replace(/\D/g, '').slice(0, CODE_LENGTH) }),
     async start(): Promise<void> {
       const { quiz } = state
       if (!quiz || state.isBusy || state.isBegun) return
