@@ -115,6 +115,11 @@ test('papers with codes, torn ones among them, go to those who handed them in, h
   await page.getByRole('alert').getByText(twoSheets).waitFor()
   await lay(page, 1, codeOf('王一诺'), 'https://books.example/3')
   await isIn(page, '王一诺')
+  // The second page comes at once, and the class reads how it is photographed, too.
+  await lay(page, 31, codeOf('王一诺'))
+  await page.locator('.scan').getByText('需要重拍请点手动补拍').waitFor()
+  await byHand()
+  await page.getByText('已拍 5 份').waitFor()
 
   // Somebody pulls out the camera's cable, and nothing is photographed before it is back.
   await lay(page, 0)
@@ -162,6 +167,7 @@ test('papers with codes, torn ones among them, go to those who handed them in, h
     [4, '刘子墨'],
     [5, '陈思远'],
     [6, '杨欣怡'],
+    [31, '王一诺'],
   ]
   assert.deepEqual(await owners(room, page), handedIn)
   const atSchool = () => school.paperGrading.onDesk(school.classId).papers
@@ -316,6 +322,18 @@ test('a class of ten hands in by the order of its seats, with all that happens m
   await press(page, '继续收取')
   await page.getByText('请取走重放，或手动补拍').waitFor()
   await lay(page, 0)
+  // Two neighbours swap, and read under whose names their sheets were photographed.
+  await handIn(8, '7号 赵子涵')
+  await page.locator('.stage').getByText('赵子涵 · 已拍照').waitFor()
+  await lay(page, 0)
+  await handIn(7, '8号 黄梓轩')
+  await press(page, '重拍上一份')
+  await told('8号 黄梓轩')
+  // Sooner it would be a double press.
+  await page.waitForTimeout(750)
+  await press(page, '重拍上一份')
+  await told('7号 赵子涵')
+  await lay(page, 0)
   await handIn(7, '7号 赵子涵')
   // Somebody lays his sheet on top, and says so.
   await lay(page, 8)
@@ -334,7 +352,6 @@ test('a class of ten hands in by the order of its seats, with all that happens m
   const names = {
     1: '王一诺',
     2: '李沐辰',
-    4: '',
     5: '陈思远',
     6: '杨欣怡',
     7: '赵子涵',
@@ -343,8 +360,9 @@ test('a class of ten hands in by the order of its seats, with all that happens m
     10: '吴佳怡',
     14: '刘子墨',
   }
-  assert.deepEqual(Object.fromEntries(await owners(room, page)), names)
-  assert.equal(papersOn(room).length, 10)
+  const counted = (await owners(room, page)).filter(([, name]) => name)
+  assert.deepEqual(Object.fromEntries(counted), names)
+  assert.deepEqual([counted.length, papersOn(room).length], [9, 12])
 })
 
 test('a sheet that lies there when the collecting begins is taken for nothing, and later ones are photographed once each', async () => {

@@ -82,7 +82,7 @@ test('each paper goes to the school once, and what a teacher says of it there co
 
 test('of papers in the order of the seats the school gets the newest of each pupil, once no other can take its place', async (context) => {
   const sent: unknown[] = []
-  const { archive, sessions, sync, clock } = createSync(context, {
+  const { archive, sessions, sync, clock, logInAnew } = createSync(context, {
     '/paper-grading/submissions': ({ studentId, localId }) => ({ id: 100 + sent.push([studentId, localId]), version: 1 }),
   })
   await archive.setTask({ question: { questionText: '1+1=?' } })
@@ -98,8 +98,9 @@ test('of papers in the order of the seats the school gets the newest of each pup
   await sessions.pause()
   await sync.run(true)
   assert.deepEqual(sent, [])
-  // Nobody ends it.
+  // Nobody ends it, and the class logs out.
   await clock.advance(3_600_000)
+  logInAnew()
   await sync.run()
   assert.deepEqual(sent, [['13', id]])
   sync.dispose()

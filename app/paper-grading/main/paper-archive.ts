@@ -343,8 +343,8 @@ export function createPaperArchive({ clock, connection, classData, folder, getCo
       const unsaved = papers.filter(({ archived }) => !archived)
       if (save) for (const { id } of unsaved) await store.change(id, (paper) => ({ ...paper, archived: true }))
       else await store.remove(new Set(unsaved.map(({ id }) => id)))
-      const discarded = save ? 0 : unsaved.length
-      return { saved: papers.length - discarded, discarded }
+      const kept = papers.filter(({ archived, student, paperNumber }) => (save || archived) && (student || paperNumber))
+      return { saved: kept.length, discarded: save ? 0 : unsaved.length }
     },
 
     close(): void {

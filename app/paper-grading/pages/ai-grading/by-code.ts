@@ -14,6 +14,7 @@ import { watchStand } from './bare-stand'
 import { openSettings } from './dialog'
 import { codeFinder, codesOn, forgetStrangers, type Owned, ownerBy, ownerOf, withoutStrangers } from './photo'
 import { glimpse, greys, photoOf, SMALL, shownVideo } from './pictures'
+import { calledNow } from './roster'
 import { isCapturing, isOpen, isStillTold, page, say } from './state'
 import { beginWord, isSaid, noWord } from './teachers-word'
 import type { Way } from './way'
@@ -78,8 +79,8 @@ const gate = createCaptureGate()
 /** Only tells whether anything lies there. */
 const stand = watchStand(createPageCaptureGate(), SMALL)
 let sheet: Sheet | undefined
-/** The sheet that was photographed last, and whose it is. */
-let last: { sheet?: Sheet; name?: string; at?: number } = {}
+/** The stand as it was when a sheet was photographed last, when that was, and whose it is. */
+let last: { grey?: Uint8Array; at?: number; name?: string } = {}
 let unread: Unread | undefined
 /** What was searched last. The same picture holds the same code, and a search costs more than all else here. */
 let searched: { grey: Uint8Array; at: number } | undefined
@@ -261,7 +262,7 @@ export const byCode: Way = {
       // Without the code no photo is taken, and somebody may have laid a pen on it.
       if (isKnown) {
         // Another page with the same code, which came so quickly that the first one never seemed to have gone.
-        if (own !== last.sheet && performance.now() - own.since >= LAID_MS) sayKnown(student)
+        if (performance.now() - own.since >= LAID_MS && !isUntouched(grey, last.grey)) sayKnown(student)
       } else if (performance.now() - own.readAt >= UNREAD_MS) sayUnread()
       else say(`已识别：${student.name}${student.seatNumber ? ` · ${student.seatNumber}号` : ''}`, '请放稳，正在准备拍照')
       return undefined
@@ -286,7 +287,7 @@ export const byCode: Way = {
   },
 
   taken(photo, source, student) {
-    if (source !== 'file') last = { sheet, name: student?.name, at: performance.now() }
+    if (source !== 'file') last = { grey: seen, at: performance.now(), name: student ? calledNow()(student) : '' }
     if (student && source !== 'file') prints.set(student.id, printOf(photo))
     if (unread && source === 'press') Object.assign(unread, { isTaken: true, seenAt: performance.now() })
   },

@@ -66,7 +66,7 @@ function takenLine(name: string): TemplateResult {
   const words = `${name} · 已拍照`
   return html`<p class="taken">
     <b style="--width: ${nameWidth(words).toFixed(1)}">${words}</b>
-    ${methodNow() === 'seat' ? html`<span>不是${name}的作业？请点“重拍上一份”</span>` : nothing}
+    ${methodNow() === 'seat' ? html`<span>不是你的作业？请点“重拍上一份”</span>` : nothing}
   </p>`
 }
 
@@ -146,7 +146,7 @@ const LONG_TITLE = 13
 function scanText({ title, hint, answer }: Scan): TemplateResult {
   const isLong = title.length > LONG_TITLE && !answer
   return html`<b class=${hint && !isLong ? 'one-line' : 'alone'}>${title}</b>
-    ${hint ? html`<p class="one-line">${hint}</p>` : nothing}
+    ${hint ? html`<p class="one-line" style="--length: ${hint.length}">${hint}</p>` : nothing}
     ${hint && isLong ? nothing : html`<small class="one-line faint">${methodLine()}${uploadLine()}</small>`}`
 }
 
@@ -271,7 +271,9 @@ function papers(entries: readonly CollectionEntry[]): TemplateResult {
 function progressPanel(): TemplateResult {
   const { progress } = page
   const now = session()
-  const isSame = progress?.collection?.method === methodNow() && now?.mode === modeNow()
+  // What came of a collection is on view as long as its question.
+  const isOver = !isOpen() && now?.taskId !== progress?.taskId
+  const isSame = progress?.collection?.method === methodNow() && now?.mode === modeNow() && !isOver
   const stats = isSame ? progress?.stats : null
   const isNumbered = methodNow() === 'paper'
   const total = stats?.total ?? page.context?.students.length ?? 0

@@ -4,6 +4,7 @@ import { call, currentScope } from './bridge'
 import { encode, onePhoto } from './photo'
 import { photographNow } from './pictures'
 import { updateProgress } from './progress'
+import { calledNow } from './roster'
 import { isCapturing, know, page, say, session } from './state'
 import { beginWord, teachersWord } from './teachers-word'
 import type { Owner, Source, Way } from './way'
@@ -26,7 +27,7 @@ export async function keepPhoto(photo: OffscreenCanvas, source: Source, ownerBy:
     if (!paper.reused) know({ newest: paper.student?.id ?? '' })
     const name = recordName(paper)
     if (paper.reused) say(`${name} · 已拍过`, '这份作业已拍过，请换下一份')
-    else say(`${name} · 已拍照`, `${name} 已收取 ✓，请取走作业`, { taken: paper.student?.name })
+    else say(`${name} · 已拍照`, `${name} 已收取 ✓，请取走作业`, { taken: paper.student ? calledNow()(paper.student) : undefined })
     // The photo is safe, whether or not the progress can be read.
     await updateProgress().catch((error) => console.warn('[papers] no progress:', error))
   })
