@@ -12,7 +12,8 @@ import { SLIDES } from './programs/foreground'
 import { READY } from './room'
 
 const MINUTE = 60_000
-const MONTH = 30 * 1440 * MINUTE
+const DAY = 1440 * MINUTE
+const MONTH = 30 * DAY
 
 const AFTERNOON = { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' }
 
@@ -85,6 +86,25 @@ test('a question waits for the end of slides, and its countdown stands still whi
   await popup.getByText(/^01:\d\d$/).waitFor()
   await room.letPass(3 * MINUTE, () => confirmed().length > 0)
   assert.deepEqual(confirmed(), ['timeout_default'])
+})
+
+test('a class whose PC was switched on without the school is asked once that is back', async (context) => {
+  let ahead = 0
+  const school = await startSchool({ now: () => Date.now() + ahead })
+  context.after(() => school.stop())
+  const room = await openClassroom({ school, loggedIn: true, args: ['--show-main-window'] })
+  await school.connected()
+  await planConfirmation(room, AFTERNOON)
+  await school.stop()
+  ahead = DAY
+  await room.restart()
+  await setClock(room.client.process, DAY)
+  await room.letPass(10 * MINUTE)
+  assert.equal(await room.screen.locator('iframe[data-page="scheduled-attendance"]').count(), 0)
+  await school.start()
+  await room.letPass(MINUTE)
+  await (await room.page('scheduled-attendance')).locator(READY).getByRole('button', { name: '是，已经到齐' }).click()
+  await school.waitFor(() => school.attendanceConfirmation.onDesk(school.classId).length > 0)
 })
 
 test('what a phone registers meanwhile stands on the open sheet, beside what the class has marked itself', async () => {

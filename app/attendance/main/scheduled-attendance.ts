@@ -3,7 +3,7 @@ import { type Rectangle, screen } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import { type Confirmations, CREDENTIALS, type Popup, TICK_MS } from '../../confirmations/main'
 import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
-import { isSamePartOfDay } from '../../confirmations/shared/daily-plan'
+import { isPartOf } from '../../confirmations/shared/daily-plan'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
@@ -142,7 +142,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       if (rest !== toldRest) tellPage(popup)
       if (task.paused || isSubmitting || !task.left) return
       // What the morning's question has not heard by noon, the afternoon's silence does not say.
-      if (task.isLate && task.session && !isSamePartOfDay(task.config.plans[task.session], clock.now())) return confirmation.dismiss()
+      if (task.isLate && task.session && !isPartOf(task.config.plans, task.session, clock.now())) return confirmation.dismiss()
       if (rest) return
       // The seconds are counted, not read from the PC's clock, because people may set that.
       task.left = Math.max(0, task.left - TICK_MS)

@@ -7,7 +7,6 @@ import { chinaDate } from '../../desktop/shared/china-time'
 import { failure, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, isFields, list, text } from '../../desktop/shared/read'
 import type { ConfirmationTask, DueSession, KeptConfirmations, PendingCommit } from '../shared/confirmation'
-import { isSamePartOfDay } from '../shared/daily-plan'
 import { type ClassRecord, createClassRecords } from './class-records'
 import { createCommitQueue, type Sent } from './commit-queue'
 import { createPlanSettings } from './plan-settings'
@@ -217,8 +216,7 @@ export function createConfirmation<
     const { kept, file } = record
     const { active } = kept
     if (active?.date === today()) {
-      const isOfNow = !active.session || isSamePartOfDay(kept.config.plans[active.session], clock.now())
-      const task = active === aside && isOfNow ? active : rules.restore(active)
+      const task = active === aside ? active : rules.restore(active)
       return void attempt(() => open({ prepare: async () => task }))
     }
     const due = next(record)

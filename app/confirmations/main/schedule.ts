@@ -2,7 +2,7 @@ import type { ClassData } from '../../class-data/main'
 import type { Clock } from '../../desktop/main/clock'
 import { chinaDate, chinaMoment, minutes } from '../../desktop/shared/china-time'
 import type { DueSession, KeptConfirmations } from '../shared/confirmation'
-import { type DailyPlan, isSamePartOfDay } from '../shared/daily-plan'
+import { type DailyPlan, isPartOf } from '../shared/daily-plan'
 import type { ClassRecord } from './class-records'
 
 const RETRY_MS = 30_000
@@ -42,9 +42,9 @@ export function createSchedule<
    */
   function isTimely(record: OwnRecord, due: DueSession<Session>): boolean {
     if (!isLate(record, due)) return true
-    const plan = record.kept.config.plans[due.session]
+    const { plans } = record.kept.config
     const lesson = due.isMissed ? classData.lessonNow() : undefined
-    return isSamePartOfDay(plan, clock.now()) && (!lesson || lesson.start <= (minutes(plan.time) ?? 0))
+    return isPartOf(plans, due.session, clock.now()) && (!lesson || lesson.start <= (minutes(plans[due.session].time) ?? 0))
   }
 
   /** Drops what is older than 30 days from a record by days. */

@@ -33,9 +33,12 @@ export function partOfDay(minute: number): 'morning' | 'afternoon' | 'evening' {
   return minute < 18 * 60 ? 'afternoon' : 'evening'
 }
 
-/** Whether it is still the part of the day in which something is asked. */
-export const isSamePartOfDay = ({ time }: Pick<DailyPlan, 'time'>, at: number): boolean =>
-  partOfDay(minutes(time) ?? 0) === partOfDay(chinaMinutes(at))
+/** Whether it is still a session's part of the day: that of its time, or the one by whose name it goes. */
+export const isPartOf = <Session extends string>(
+  plans: Readonly<Record<Session, Pick<DailyPlan, 'time'>>>,
+  session: Session,
+  at: number,
+): boolean => [partOfDay(minutes(plans[session].time) ?? 0), session].includes(partOfDay(chinaMinutes(at)))
 
 /** The sessions of a day whose time has come, in the order of `plans`. */
 export function startedSessions<Session extends string>(
