@@ -17,6 +17,7 @@ async function openInbox() {
 
 test('messages are found by kind and words, and what is deleted stays away', async () => {
   const { room, school, open } = await openInbox()
+  await room.screen.clock.install()
   // Too late for the screen, but not for the inbox.
   const expiresAt = '2020-01-01T00:00:00Z'
   for (let day = 1; day <= 12; day++) school.broadcasts.send({ content: `第 ${day} 天的通知`, expiresAt })
@@ -61,6 +62,14 @@ test('messages are found by kind and words, and what is deleted stays away', asy
   await page.locator('dialog').getByRole('button', { name: '删除' }).click()
   await page.getByText('已选 0 条').waitFor()
   await page.getByText('第 1 页 / 共 3 页').waitFor()
+
+  // Whoever comes next is not asked whether to delete what somebody else has chosen.
+  await page.getByLabel('全选本页').check()
+  await press('批量删除')
+  await shade.waitFor()
+  await room.screen.clock.fastForward(301_000)
+  await shade.waitFor({ state: 'detached' })
+  await page.getByText('已选 0 条').waitFor()
 
   await room.restart()
   await school.connected()

@@ -219,7 +219,11 @@ hearShell('dashboard-tool-activated', ({ entry }) => {
   draw()
 })
 listen('files-received', () => void readDownloadFolder(drawPanel))
-whenLeft(WORDS_LEFT_MS, () => choose([...selected], false))
+whenLeft(WORDS_LEFT_MS, () => {
+  // Whether to delete them is no question for the next one. A film goes on.
+  for (const dialog of document.querySelectorAll<HTMLDialogElement>('dialog:not(.stage)')) dialog.close()
+  choose([...selected], false)
+})
 followFiles(draw)
 followSound(draw)
 reportRead()
