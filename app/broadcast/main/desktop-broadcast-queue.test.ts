@@ -158,7 +158,7 @@ test('each lane shows one window; a later popup waits for its whole time, and wh
 
   await screen.clock.settle()
   screen.close('safety')
-  assert.equal(screen.queue.busy(), true)
+  assert.deepEqual([screen.queue.busy(), screen.queue.isOpening('fullscreen'), screen.queue.isOpening('popup')], [true, true, false])
   await screen.clock.advance(80_000)
   assert.deepEqual(screen.log.slice(3), ['0 -safety', '0 asked for', '40000 -popup', '40000 second popup', '80000 -second popup'])
 })

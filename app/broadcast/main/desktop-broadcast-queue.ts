@@ -32,6 +32,8 @@ interface BroadcastQueueItem {
   failures: number
 }
 
+type LaneName = 'banner' | 'popup' | 'fullscreen'
+
 interface Lane<Window> {
   pending: BroadcastQueueItem[]
   active: { window: Window; item: BroadcastQueueItem } | null
@@ -191,14 +193,15 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
         .filter((item) => !item.turn.isSeen() && isLive(item))
         .map(({ message }) => message),
 
-    /** Whether the next window is about to come. */
-    isOpening: () => Object.values(lanes).some((lane) => !lane.active && (lane.advancing || lane.pending.length > 0)),
+    /** Whether the next window is about to come, in this lane or in any. */
+    isOpening: (name?: LaneName) =>
+      (name ? [lanes[name]] : Object.values(lanes)).some((lane) => !lane.active && (lane.advancing || lane.pending.length > 0)),
     busy: () => Object.values(lanes).some((lane) => lane.active || lane.advancing || lane.pending.length > 0),
   }
 }
 
 /** The lane of a message. */
-export function broadcastDisplayChannel({ displayMode }: Pick<BroadcastMessage, 'displayMode'>): 'banner' | 'popup' | 'fullscreen' {
+export function broadcastDisplayChannel({ displayMode }: Pick<BroadcastMessage, 'displayMode'>): LaneName {
   const word = displayWord(displayMode)
   if (word === 'popup') return 'popup'
   const whole = word === 'fullscreen' || isDailySafetyFullscreenMode(word) || isHeadTeacherMessageFullscreenMode(word)

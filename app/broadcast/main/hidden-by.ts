@@ -24,12 +24,13 @@ export function hiddenBy<One extends Message>(
   const { page, window, priority } = message
   if (window.isMinimized()) return 'people'
 
-  const above = layers.seenAbove(window)
-  // Its film does not go on for the moment until the next one is there.
-  const isComing = openedSince(message, all).filter(({ isUp }) => !isUp)
-  const inFront = [...isComing, ...all.filter((one) => fillsScreen(one.page) && above.includes(one.window))]
-  // A reminder that is still heard ends in its time, though the next one covers it.
-  if (fillsScreen(page) && inFront.some((one) => priority === 'immediate' || one.priority === 'immediate')) return 'message'
+  // A reminder ends in its time, whatever covers it: later it would be no news.
+  if (fillsScreen(page) && priority === 'immediate') {
+    const above = layers.seenAbove(window)
+    // Its film does not go on for the moment until the next one is there.
+    const isComing = openedSince(message, all).some(({ isUp }) => !isUp)
+    if (isComing || all.some((one) => fillsScreen(one.page) && above.includes(one.window))) return 'message'
+  }
 
   const phone = stage.now().find(({ kind }) => kind === 'call')?.place
   const { height, ...place } = window.getBounds()

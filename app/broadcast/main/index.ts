@@ -215,15 +215,15 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     /** The broadcast that a window shows; undefined for any other window. */
     shownIn: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window),
     /**
-     * Whether a reminder of this PC has to wait for a message that people sent. It waits for one that stands in its place, though
-     * banners have room below each other. It also waits for one that has just come or is about to come, unless it `isPressing`:
+     * Whether a reminder of this PC has to wait for a message that people sent. It waits for one that stands in its place or comes
+     * there next, though banners have room below each other. It also waits for one that has just come or is about to come, unless it `isPressing`:
      * messages may come one after the other for a long time.
      */
     holdsBack(reminder: Pick<BroadcastMessage, 'displayMode'>, { isPressing = false } = {}): boolean {
       const place = broadcastDisplayChannel(reminder)
       const sent = shown().filter(({ priority }) => priority === 'immediate')
-      if (place !== 'banner' && sent.some(({ message, turn }) => !turn.givesWay() && broadcastDisplayChannel(message) === place))
-        return true
+      const isTaken = sent.some(({ message, turn }) => !turn.givesWay() && broadcastDisplayChannel(message) === place)
+      if (place !== 'banner' && (isTaken || queue.isOpening(place))) return true
       return !isPressing && (queue.isOpening() || display.waitingPictures().length > 0 || sent.some(windows.isNew))
     },
     deliverTo(taken: Partial<BroadcastSinks>) {

@@ -1,0 +1,45 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { BrowserWindow, Rectangle } from 'electron'
+import type { Core } from '../../desktop/main/core'
+import type { Appearance } from '../../desktop/main/stage'
+import { hiddenBy } from './hidden-by'
+
+const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 }
+
+type Message = Parameters<typeof hiddenBy>[0]
+
+const message = (page: Message['page'], more: Partial<Message> & { isMinimized?: boolean; bounds?: Rectangle } = {}): Message => ({
+  page,
+  priority: 'immediate',
+  isUp: true,
+  window: { isMinimized: () => more.isMinimized ?? false, getBounds: () => more.bounds ?? SCREEN } as BrowserWindow,
+  ...more,
+})
+
+/** What hides the first of these messages, each of which lies above those before it. */
+function hidesFirst(all: readonly [Message, ...Message[]], phone?: Rectangle) {
+  const above = all.slice(1).flatMap(({ isUp, window }) => (isUp && !window.isMinimized() ? window : []))
+  const appearances: Appearance[] = phone ? [{ kind: 'call', origin: 'live', state: 'shown', place: phone }] : []
+  return hiddenBy(all[0], all, { layers: { seenAbove: () => above }, stage: { now: () => appearances } } as unknown as Core)
+}
+
+test('a message is hidden by what fills the screen in front of it, by the phone on its words, and by people', () => {
+  const film = message('fullscreen')
+  const reminder = message('fullscreen', { priority: 'local-recurring' })
+  const banner = message('banner', { bounds: { ...SCREEN, height: 150 } })
+  const phone = { x: 600, y: 140, width: 600, height: 700 }
+  const cases: [what: string, hiddenBy: ReturnType<typeof hiddenBy>, expected: ReturnType<typeof hiddenBy>][] = [
+    ['alone', hidesFirst([film]), undefined],
+    ['below a banner', hidesFirst([film, banner]), undefined],
+    ['below the next message', hidesFirst([film, message('daily-safety-display')]), 'message'],
+    ['just before the next one is there', hidesFirst([film, message('fullscreen', { isUp: false })]), 'message'],
+    ['below one that was minimised', hidesFirst([film, message('fullscreen', { isMinimized: true })]), undefined],
+    ['minimised itself', hidesFirst([message('fullscreen', { isMinimized: true }), film], phone), 'people'],
+    ['a reminder below a message, which would be no news later', hidesFirst([reminder, film]), undefined],
+    ['below the phone', hidesFirst([film], phone), 'phone'],
+    ['a banner of which the phone covers the lower edge', hidesFirst([banner], phone), undefined],
+    ['a banner below the whole phone', hidesFirst([banner], SCREEN), 'phone'],
+  ]
+  for (const [what, hidden, expected] of cases) assert.equal(hidden, expected, what)
+})
