@@ -399,6 +399,18 @@ test('a plan that is switched on after its time does not ask any more, and one t
   assert.equal(room.task()?.session, 'morning')
 })
 
+test('a question that is still to be asked and is moved to a later time comes then', async (context) => {
+  const room = openClass(context)
+  room.answerContext(offline)
+  await room.pass(2 * MINUTE)
+  room.answerContext(() => ({}))
+  await room.confirmation.settings.save({ plans: { morning: plan('08:30'), noon: { ...plans.noon, enabled: false } } })
+  await room.pass(27 * MINUTE)
+  assert.equal(room.opened(), 0)
+  await room.pass(MINUTE)
+  assert.equal(room.task()?.session, 'morning')
+})
+
 test('a page that never comes makes room, and one failing session does not hold up the next', async (context) => {
   const room = openClass(context)
   await room.pass(MINUTE)

@@ -62,12 +62,15 @@ export function createConfirmation<
   const today = () => chinaDate(clock.now())
 
   function readKept(stored: Fields): Kept {
+    const config = readConfig(stored.config)
+    const isWaiting = (each: unknown): each is DueSession<Session> =>
+      text(fields(each).key) !== '' && text(fields(each).session) in config.plans
     return {
-      config: readConfig(stored.config),
+      config,
       pending: list(stored.pending).filter((each): each is PendingCommit<Commit> => text(fields(fields(each).payload).id) !== ''),
       fired: { ...(fields(stored.fired) as Record<string, number>) },
       passed: list(stored.passed).map(text),
-      waiting: list(stored.waiting).filter((each): each is DueSession<Session> => text(fields(each).key) !== ''),
+      waiting: list(stored.waiting).filter(isWaiting),
       active: isFields(stored.active) && text(stored.active.id) ? (stored.active as unknown as Task) : null,
       lastResult: isFields(stored.lastResult) ? stored.lastResult : null,
       lastDiscard: (stored.lastDiscard as Kept['lastDiscard']) ?? null,
