@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson, replaceFile } from '../../desktop/main/files'
+import { chinaDate } from '../../desktop/shared/china-time'
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, isFields, list, number, text, word } from '../../desktop/shared/read'
@@ -252,15 +253,23 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
    * models are there for what was not graded yet. `isAsked`: somebody wants to collect now.
    */
   async function endLeft(own: Loaded, { isAsked = false } = {}): Promise<void> {
-    const { session, store } = own
-    if (!session) return
-    if (session.status === 'closing') return end(own)
+    const { session } = own
+    if (session?.status === 'closing') return end(own)
     if (!isAsked && !isSchoolTimeKnown()) return lookAgain(NO_SCHOOL_MS)
     // A PC that has slept overnight has a steady clock that did not go on.
-    const passed = Math.max(clock.steadyNow() - own.touchedAt, schoolTime() - session.touchedAt)
-    if (passed < LEFT_AFTER_MS) return lookAgain(LEFT_AFTER_MS - passed)
-    if (isOpen(session)) await close(own, session, true)
-    if (own.session?.status === 'finished' && store.task()?.id === session.taskId) await store.forgetTask()
+    const passed = session && Math.max(clock.steadyNow() - own.touchedAt, schoolTime() - session.touchedAt)
+    const isLeft = passed !== undefined && passed >= LEFT_AFTER_MS
+    if (passed !== undefined && !isLeft) lookAgain(LEFT_AFTER_MS - passed)
+    if (isLeft && isOpen(session)) await close(own, session, true)
+    if (!isOpen(own.session)) await forgetQuestion(own, isLeft)
+  }
+
+  /** A question goes with the collection that it was for, or on the next day, if it was for none. */
+  async function forgetQuestion({ session, store }: Loaded, isLeft: boolean): Promise<void> {
+    const task = store.task()
+    if (!task) return
+    const isOver = task.id === session?.taskId ? isLeft : chinaDate(Date.parse(task.createdAt)) < chinaDate(clock.now())
+    if (isOver) await store.forgetTask(task.id)
   }
 
   function lookAgain(ms: number): void {

@@ -121,7 +121,7 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
     return paper
   }
 
-  /** Changes of one paper come one after another. */
+  /** Changes of one paper, or of the task, come one after another. */
   const last = new Map<string, Promise<unknown>>()
   function inOrder<Result>(id: string, work: () => Promise<Result>): Promise<Result> {
     const before = last.get(id) ?? Promise.resolve()
@@ -148,18 +148,21 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
     read,
     task: () => task,
 
-    async setTask(next: PaperGradingTask): Promise<void> {
-      await onDisk(replaceFile(join(folder, 'task.json'), JSON.stringify(next)))
-      task = next
-      changed()
-    },
+    setTask: (next: PaperGradingTask): Promise<void> =>
+      inOrder('task', async () => {
+        await onDisk(replaceFile(join(folder, 'task.json'), JSON.stringify(next)))
+        task = next
+        changed()
+      }),
 
-    /** Call when the next papers are about something else. */
-    async forgetTask(): Promise<void> {
-      await rm(join(folder, 'task.json'), { force: true })
-      task = undefined
-      changed()
-    },
+    /** Call when the next papers are about something else, unless that is known by now. */
+    forgetTask: (id: string): Promise<void> =>
+      inOrder('task', async () => {
+        if (task?.id !== id) return
+        await rm(join(folder, 'task.json'), { force: true })
+        task = undefined
+        changed()
+      }),
 
     /** Adds a paper, which is listed only once the disk has it and its photo. */
     async add(paper: StoredPaper, photo: Uint8Array): Promise<void> {
