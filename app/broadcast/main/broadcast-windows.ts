@@ -8,9 +8,9 @@ import { type BroadcastDisplayQueue, LONGEST_LOAD_MS } from './desktop-broadcast
 import {
   bannerBounds,
   type DisplayPage,
-  type DisplayWindow,
   displayPageOf,
   fillsScreen,
+  type OpenDisplay,
   openDisplayWindow,
   type Screen,
 } from './display-window'
@@ -23,7 +23,7 @@ const NEW_MS = 20_000
 /** What people send is shown at once; a reminder of this PC gives way to it. */
 export type BroadcastPriority = 'immediate' | 'local-recurring'
 
-export interface BroadcastWindow extends DisplayWindow {
+export interface BroadcastWindow extends OpenDisplay {
   page: DisplayPage
   priority: BroadcastPriority
   message: BroadcastMessage
@@ -155,7 +155,7 @@ export function createBroadcastWindows({
         goesOn: broadcast.goesOn,
         waiting: queue().waitingFor(window),
       }),
-      (state) => follow(broadcast, state),
+      (state) => act(broadcast, state),
     )
     const broadcast: BroadcastWindow = {
       ...display,
@@ -207,9 +207,9 @@ export function createBroadcastWindows({
   }
 
   /** Does what becomes of a message's turn. */
-  function follow(broadcast: BroadcastWindow, { leftMs, isOver, film }: TurnState) {
+  function act(broadcast: BroadcastWindow, { leftMs, isOver, film }: TurnState) {
     const { page, window, turn } = broadcast
-    if (film) announcer.pushToWindow(window, 'fullscreen-covered', film === 'pause')
+    if (film) announcer.pushToWindow(window, 'fullscreen-film', film)
     core.layers.letGiveWay(window, turn.givesWay())
     if (turn.givesWay()) queue().release(window)
     if (isOver) return end(broadcast)

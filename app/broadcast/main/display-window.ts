@@ -125,7 +125,7 @@ export function openDisplayWindow(
   }
 }
 
-export type DisplayWindow = ReturnType<typeof openDisplayWindow>
+export type OpenDisplay = ReturnType<typeof openDisplayWindow>
 
 function windowOptions(page: DisplayPage): BrowserWindowConstructorOptions {
   const common: BrowserWindowConstructorOptions = {

@@ -1,7 +1,7 @@
 import type { Clock } from '../../desktop/main/clock'
 
 /** How long a banner stays at most while others wait, before it comes again for the rest of its time. */
-const SHARE_MS = 30_000
+const BANNER_ROTATION_MS = 30_000
 /** A banner does not come back for less time than this: nobody could read it. */
 const SHORTEST_REST_MS = 1000
 /** A film that plays for longer has no end, or no audience. */
@@ -105,7 +105,7 @@ export function createMessageTurn({
     count(now)
     sight = next
     if (!isCovered(next)) noteSeen()
-    const leftMs = Math.max(0, next.waiting ? Math.min(restMs, SHARE_MS - spentMs) : restMs)
+    const leftMs = Math.max(0, next.waiting ? Math.min(restMs, BANNER_ROTATION_MS - spentMs) : restMs)
     const runs = hasBegun && !isCovered(next) && !isFilmOn()
     const isOver = runs && leftMs === 0
     comesBack = isOver && restMs >= SHORTEST_REST_MS
@@ -116,8 +116,8 @@ export function createMessageTurn({
     look,
     noteSeen,
     /**
-     * Call each time that the message has come to the screen, once its page has it. Looks each second, and at the very moment at
-     * which the turn ends. Returns what looks at once, and what ends this.
+     * Call each time that the message comes to the screen. Returns what looks at once, and what ends this. From the first look on,
+     * it looks each second, and at the very moment at which the turn ends.
      */
     follow(see: () => Sight, tell: (state: TurnState) => void) {
       lookedAt = clock.steadyNow()

@@ -57,8 +57,8 @@ declare module '../../desktop/shared/channels' {
     'banner-data': (message: BroadcastMessage) => void
     'popup-data': (message: BroadcastMessage) => void
     'fullscreen-data': (message: BroadcastMessage) => void
-    /** To the full screen: another message stands in front of it, or somebody has minimised its window. The page does not notice. */
-    'fullscreen-covered': (isCovered: boolean) => void
+    /** To the full screen: its film pauses, since nobody sees it, or goes on where it has paused for that. */
+    'fullscreen-film': (order: 'pause' | 'play') => void
     'daily-safety-display-data': (message: DailySafetyDisplayData) => void
     /** To the banner, the popup and the full screen: starts the badge, or starts it anew. Counted from its arrival. */
     'broadcast-close-countdown': (countdown: CloseCountdown) => void

@@ -37,12 +37,11 @@ listen('broadcast-close-countdown', ({ seconds, waiting }) => {
   countDown(seconds * 1000, waiting)
   if (hasOwnCountdown) startOwnCountdown(seconds)
 })
-// A film is not heard while nobody can see it. It goes on after another message, but by hand after it was minimised.
 let interrupted: HTMLVideoElement | null = null
-listen('fullscreen-covered', (isCovered) => {
+listen('fullscreen-film', (order) => {
+  if (order === 'play') return void interrupted?.play().catch((error) => console.warn('[film] does not go on:', error))
   const film = content.querySelector('video')
-  if (!isCovered) return void interrupted?.play().catch((error) => console.warn('[film] does not go on:', error))
-  // One that waits for another sound, or for its line, has yet to play.
+  // One that waits for another sound, or for its line, has yet to play. What people have stopped stays so.
   interrupted = film && (!film.paused || film.matches('[data-held-back]') || !film.played.length) ? film : null
   film?.pause()
 })
