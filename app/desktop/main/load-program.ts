@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { readFileSync, renameSync } from 'node:fs'
-import { rename, writeFile } from 'node:fs/promises'
+import { rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Script } from 'node:vm'
 import { type Clock, systemClock } from './clock'
@@ -35,7 +35,11 @@ export function loadProgram(file: string, { userData }: { userData: string }, cl
     await rename(tried, kept)
   }
   clock.after(STARTED_MS, () => {
-    keep().catch((error) => console.warn('[startup] the next start compiles the client anew:', error))
+    keep().catch((error) => {
+      console.warn('[startup] the next start compiles the client anew:', error)
+      // A full disk has taken only a part of it.
+      return rm(tried, { force: true }).catch(() => {})
+    })
   })
   return module.exports
 }
