@@ -54,26 +54,33 @@ test('a question is as large as its place allows, and its words are whole', asyn
   const { lines } = await draw(choices('Internationalization 二 三'), 600, 400)
   assert.deepEqual(lines, [1, 1, 1])
 
+  const pictureOf = (width: number, height: number) => `data:image/png;base64,${png(width, height, () => '000000').toString('base64')}`
   /** How high a picture stands beside words, in their size. */
-  const heightOf = (width: number, height: number, alt = '') =>
+  const heightOf = (width: number, height: number, alt = '', printed = '') =>
     page.evaluate(
-      async ([source, alt]) => {
+      async ([source, alt, printed]) => {
         document.body.innerHTML = '<div class="question-area" style="width: 1600px; --question: 44">设 <img> 为</div>'
         const picture = Object.assign(document.querySelector('img') as HTMLImageElement, { src: source, alt })
+        if (printed) picture.dataset.height = printed
         await picture.decode()
         kit.scaleWithScreen(picture)
         return picture.getBoundingClientRect().height / Number.parseFloat(getComputedStyle(picture).fontSize)
       },
-      [`data:image/png;base64,${png(width, height, () => '000000').toString('base64')}`, alt] as const,
+      [pictureOf(width, height), alt, printed] as const,
     )
-  for (const [width, height, shown, alt] of [
+  for (const [width, height, shown, alt, printed] of [
     [15, 18, 1],
     [90, 45, 2.5],
     // A line to write on.
     [60, 2, 0.1],
     [200, 144, 8, '原卷公式'],
+    // Made for print, where it is one line high.
+    [600, 300, 1, '', '14'],
+    [600, 300, 1, '原卷公式', '14'],
+    // A photo is as large as it can be seen.
+    [600, 300, 300 / 44, '', '150'],
   ] as const) {
-    const found = await heightOf(width, height, alt)
+    const found = await heightOf(width, height, alt, printed)
     assert.ok(Math.abs(found - shown) < 0.1, `${found} for ${height}`)
   }
   // A larger drawing is never shown smaller than a smaller one.
@@ -83,6 +90,29 @@ test('a question is as large as its place allows, and its words are whole', asyn
     assert.ok(found >= last, `${found} for ${height}, and ${last} before`)
     last = found
   }
+
+  // A long formula in a choice gets the whole line, and no line begins with the comma behind a picture.
+  const stem = `<p style="width: 12.5em">${'一'.repeat(11)}<img src="${pictureOf(18, 18)}">，二</p>`
+  const formulas = await page.evaluate(
+    async (markup) => {
+      document.body.innerHTML = `<div class="question-area" style="width: 1200px; height: 700px">${markup}</div>`
+      const area = document.querySelector('.question-area') as HTMLElement
+      const pictures = [...area.querySelectorAll('img')]
+      for (const picture of pictures) {
+        await picture.decode()
+        kit.scaleWithScreen(picture)
+        kit.fitQuestion(area)
+      }
+      const size = Number.parseFloat(getComputedStyle(area).fontSize)
+      const comma = document.createRange()
+      comma.selectNode(pictures[0]?.nextSibling as Text)
+      const [first = 0, behind = 0] = [pictures[0], comma].map((part) => part?.getBoundingClientRect().bottom)
+      return { size, heights: pictures.map((picture) => picture.clientHeight / size), isInLine: Math.abs(first - behind) < size / 2 }
+    },
+    stem + choices(`<img/src="${pictureOf(600, 18)}"> 二 三 四`),
+  )
+  assert.ok(formulas.size > 30 && formulas.isInLine, JSON.stringify(formulas))
+  for (const height of formulas.heights) assert.ok(Math.abs(height - 1) < 0.1, JSON.stringify(formulas))
 
   const small = await browser.newPage({ viewport: { width: 1366, height: 768 } })
   await small.evaluate(script ?? '')

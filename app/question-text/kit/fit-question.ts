@@ -18,6 +18,11 @@ export const FORMULA = '原卷公式'
 /** In the height of the words around: a formula that the school calls one, and whatever else is small. */
 const [LOWEST_FORMULA, HIGHEST_FORMULA, HIGHEST_SMALL] = [0.65, 12, 5]
 
+/** The type of printed papers, in whose size texts say how large a picture is meant to be. */
+const PRINTED_IN_PIXELS = 14
+/** A picture that is meant to be no higher stands in a line of words, however finely it was drawn. */
+const HIGHEST_IN_LINE = 4
+
 /** What has a place of its own in a question. */
 const PLACES = '.options li, .choices button'
 /** At the smallest type words may break where they are too long for their line. */
@@ -28,18 +33,37 @@ const STEP = 3
 /** A choice that is too long to stand beside others. */
 const HAS_LINE = 'has-line'
 
+/** A choice gets a line of its own at the least if the whole question becomes so much larger. */
+const WORTH_A_LINE = 1.3
+
 /** Draws a question as large as its place allows, with its words whole. What is too long for the smallest type scrolls. */
 export function fitQuestion(area: HTMLElement, smallest = SMALLEST): void {
   letLongRunsBreak(area)
+  keepSigns(area)
   area.classList.remove(BREAKS_WORDS)
   const places = [...area.querySelectorAll(PLACES)]
-  for (const place of places) place.classList.remove(HAS_LINE)
-  if (findSize(area, places, smallest) > smallest) return
+  const giveLines = (long: readonly Element[]) => {
+    for (const place of places) place.classList.toggle(HAS_LINE, long.includes(place))
+  }
+  giveLines([])
+  const size = findSize(area, places, smallest)
+  if (size === LARGEST) return
+  const isSmallest = size === smallest
+  if (!isSmallest) setSize(area, size * WORTH_A_LINE)
   const long = places.filter(isTooWide)
-  for (const place of long) place.classList.add(HAS_LINE)
-  if (long.length && findSize(area, places, smallest) > smallest) return
-  area.classList.toggle(BREAKS_WORDS, [area, ...places].some(isTooWide))
+  if (long.length) {
+    giveLines(long)
+    const withLines = findSize(area, places, smallest)
+    if (withLines > (isSmallest ? smallest : size * WORTH_A_LINE)) return
+  }
+  if (isSmallest) area.classList.toggle(BREAKS_WORDS, [area, ...places].some(isTooWide))
+  else {
+    giveLines([])
+    setSize(area, size)
+  }
 }
+
+const setSize = (area: HTMLElement, size: number) => area.style.setProperty('--question', `${size}`)
 
 /**
  * The same where a question has only a part of the screen: the least size depends on the screen alone, so that the last row reads
@@ -57,7 +81,7 @@ const isTooWide = ({ clientWidth, scrollWidth }: Element) => scrollWidth > clien
 function findSize(area: HTMLElement, places: readonly Element[], smallest: number): number {
   /** How much of its size the type must lose: each measuring lays the whole question out anew. */
   const measure = (size: number) => {
-    area.style.setProperty('--question', `${size}`)
+    setSize(area, size)
     const { clientWidth, scrollWidth, clientHeight, scrollHeight } = area
     const words = places.map((place) => shareOf(place.clientWidth + 1, place.scrollWidth))
     return { width: Math.min(shareOf(clientWidth, scrollWidth), ...words), height: shareOf(clientHeight, scrollHeight) }
@@ -74,7 +98,7 @@ function findSize(area: HTMLElement, places: readonly Element[], smallest: numbe
     const guess = fits ? size + STEP : Math.floor(tried * Math.min(width, Math.sqrt(height)))
     tried = Math.min(tooLarge - 1, Math.max(size + 1, guess))
   }
-  area.style.setProperty('--question', `${size}`)
+  setSize(area, size)
   return size
 }
 
@@ -102,6 +126,22 @@ function letLongRunsBreak(area: HTMLElement): void {
     }
 }
 
+/** Signs that no line begins with. */
+const SIGNS = /^[，。、；：？！）】》」』”’,.;:?!)\]]+/
+
+/** Chromium would begin a line with the comma behind a picture. */
+function keepSigns(area: HTMLElement): void {
+  for (const picture of area.querySelectorAll('img')) {
+    const next = picture.nextSibling
+    const [signs] = (next instanceof Text && SIGNS.exec(next.data)) || []
+    if (!signs || !(next instanceof Text) || picture.parentElement?.matches('.with-signs')) continue
+    next.splitText(signs.length)
+    const place = Object.assign(document.createElement('span'), { className: 'with-signs' })
+    picture.replaceWith(place)
+    place.append(picture, next)
+  }
+}
+
 /**
  * A picture that has loaded, as much larger as the screen is read from farther away, and as the question around it is. A formula is
  * as large as the words, and a small drawing no smaller than a formula. A long picture takes half the screen's width.
@@ -111,11 +151,21 @@ export function scaleWithScreen(picture: HTMLImageElement): void {
   area?.classList.toggle('only-photo', !area.textContent?.trim() && area.querySelectorAll('img').length === 1)
   const { naturalWidth, naturalHeight, style } = picture
   picture.classList.toggle('long', isStrip(picture))
+  picture.classList.toggle('in-words', isFormula(picture))
   if (isStrip(picture)) style.width = 'min(100%, 50vw)'
   else {
+    const printed = printedHeight(picture)
+    const inWords = `${((printed ?? heightInWords(picture)) / naturalHeight) * naturalWidth}em`
     const asDrawing = `${naturalWidth} * var(--unit) * clamp(${LEAST}, var(--question, ${AS_DRAWN}) / ${AS_DRAWN}, ${MOST})`
-    style.width = `max(${asDrawing}, ${(heightInWords(picture) / naturalHeight) * naturalWidth}em)`
+    style.width = printed ? inWords : `max(${asDrawing}, ${inWords})`
   }
+}
+
+/** How high a formula is in the words around, where its text says so and the picture has more pixels than that: it was made for print. */
+function printedHeight({ naturalWidth, naturalHeight, dataset }: HTMLImageElement): number | undefined {
+  const share = Number(dataset.height) / naturalHeight || Number(dataset.width) / naturalWidth
+  const height = (share * naturalHeight) / PRINTED_IN_PIXELS
+  return share > 0 && share < 1 && height <= HIGHEST_IN_LINE ? height : undefined
 }
 
 function heightInWords({ alt, naturalHeight }: HTMLImageElement): number {
@@ -124,7 +174,8 @@ function heightInWords({ alt, naturalHeight }: HTMLImageElement): number {
 }
 
 /** Whether a picture belongs to the words around it, as far as one can see. */
-export const isFormula = ({ alt, naturalHeight }: HTMLImageElement) => alt === FORMULA || naturalHeight <= HIGHEST_SMALL * DRAWN_FOR_PIXELS
+export const isFormula = (picture: HTMLImageElement) =>
+  picture.alt === FORMULA || picture.naturalHeight <= HIGHEST_SMALL * DRAWN_FOR_PIXELS || printedHeight(picture) !== undefined
 
 /** Scrolls to what has just come up in a question, once its pictures have taken their room. */
 export async function bringIntoView(part: Element): Promise<void> {

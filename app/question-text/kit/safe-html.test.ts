@@ -36,6 +36,7 @@ test('a page takes only text, known pictures and web links from HTML that others
       copy('甲<em>乙<b>丙</b></em><script>丁</script><iframe src="http://x.example"></iframe><svg><text>戊</text></svg>己'),
       copy('<table><tr><td colspan="50" rowspan="2">一</td><td colspan="abc">二</td><th colspan="3">三</th></tr></table>'),
       copy('<img src="/ours/1.png" alt="原卷公式" onerror="alert(1)"><img src="http://x.example/2.png">'),
+      copy('<img src="/ours/1.png" width="50%" style="max-height: 9px; height: 15.75pt"><img src="/ours/2.png" width="30">'),
       copy('<p>甲<img src="/ours/1.png"></p>', rules, false),
       copy('<a href="https://x.example/?a=1&b=2" target="_blank">甲</a><a href="javascript:alert(1)">乙</a><a href="//x.example">丙</a>'),
     ]
@@ -45,6 +46,7 @@ test('a page takes only text, known pictures and web links from HTML that others
     '甲<em>乙<b>丙</b></em>己',
     '<table><tbody><tr><td colspan="20" rowspan="2">一</td><td colspan="1">二</td><th colspan="3">三</th></tr></tbody></table>',
     '<img alt="原卷公式 /ours/1.png">[图]',
+    '<img alt=" /ours/1.png" data-height="21"><img alt=" /ours/2.png" data-width="30">',
     '<p>甲</p>',
     '<a href="https://x.example/?a=1&amp;b=2">甲</a><a>乙</a><a>丙</a>',
   ])

@@ -70,7 +70,7 @@ export function safeHtml(markup: string, { withLinks = false, picture, widestCel
   const pictures = [...copy.querySelectorAll('img')].map((image) => {
     const place = document.createComment('')
     image.replaceWith(place)
-    return { place, source: image.getAttribute('src') ?? '', description: image.alt }
+    return { place, image }
   })
   for (const element of copy.querySelectorAll('*')) {
     // A style may fetch pictures from anywhere.
@@ -98,7 +98,15 @@ export function safeHtml(markup: string, { withLinks = false, picture, widestCel
   }
   // Pictures load only from here on.
   document.adoptNode(copy)
-  for (const { place, source, description } of pictures) place.replaceWith(picture?.(source, description) ?? '')
+  for (const { place, image } of pictures) {
+    const shown = picture?.(image.getAttribute('src') ?? '', image.alt) ?? ''
+    // How large it is meant to be, for whoever knows the words around it.
+    for (const side of ['width', 'height']) {
+      const pixels = image.getAttribute(side)
+      if (pixels && shown instanceof HTMLElement) shown.dataset[side] = pixels
+    }
+    place.replaceWith(shown)
+  }
   return copy
 }
 

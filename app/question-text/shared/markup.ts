@@ -4,7 +4,7 @@
 import { BLANK, readBankMarkup } from './bank-markup'
 import { joinDisplayLines, joinFormulaLines } from './formulas'
 import { readPaperText } from './paper-text'
-import { attributeOf, decodeEntities, type Mark, markOf, type Part } from './tag'
+import { attributeOf, decodeEntities, type Mark, markOf, type Part, type Tag } from './tag'
 
 const words = (names: string) => new Set(names.split(' '))
 /** What is no text that anybody should read. */
@@ -263,10 +263,23 @@ export function tidyMarkup(given: string): string {
       if (typeof part === 'string') return escapeText(part, false)
       if (part.name !== 'img' || part.isEnd) return part.source
       const [source, description] = ['src', 'alt'].map((name) => attributeOf(part, name).replace(/&/g, '&amp;').replace(/"/g, '&quot;'))
-      return `<img src="${source}" alt="${description}">`
+      const size = ['width', 'height'].map((side) => {
+        const pixels = pixelsOf(part, side)
+        return pixels ? ` ${side}="${pixels}"` : ''
+      })
+      return `<img src="${source}" alt="${description}"${row(size)}>`
     })
     .join('')
   return joinFormulaLines(tidy)
+}
+
+const PIXELS: Readonly<Record<string, number>> = { px: 1, pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4 }
+
+/** How wide or high a picture is meant to be, or 0 where its text does not say so: converters draw formulas finer than they are to be seen. */
+function pixelsOf(picture: Tag, side: string): number {
+  const styled = new RegExp(`(?:^|[;\\s])${side}\\s*:([^;]+)`, 'i').exec(attributeOf(picture, 'style'))?.[1]
+  const [, length, unit = 'px'] = /^\s*([\d.]+)(px|pt|in|cm|mm)?\s*$/i.exec(styled ?? attributeOf(picture, side)) ?? []
+  return Math.round(Number(length) * (PIXELS[unit.toLowerCase()] ?? 0)) || 0
 }
 
 /** A picture that lies in the text itself, as where somebody has pasted one. */

@@ -31,8 +31,11 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
     const place = create('span', { className: 'missing', textContent: url === null ? '〔图片未载入〕' : '〔图片读取中…〕' })
     if (url === undefined)
       void loading.then((loaded) => {
-        if (loaded) place.replaceWith(drawPicture(loaded, description))
-        else place.textContent = '〔图片未载入〕'
+        if (loaded) {
+          const image = drawPicture(loaded, description)
+          Object.assign(image.dataset, place.dataset)
+          place.replaceWith(image)
+        } else place.textContent = '〔图片未载入〕'
         fit()
       })
     return place
