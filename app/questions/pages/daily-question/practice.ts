@@ -142,24 +142,23 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   /** Says who answers. Only people know whether the answers that are there are his: somebody may have picked a wrong name first. */
   async function changePupil(studentId: string): Promise<void> {
     const { pack } = state
-    if (pack?.mode === 'quiz') {
+    const answered = pack?.mode === 'quiz' ? pack.questions.length - openQuestions(state) : 0
+    if (answered) {
       const before = ground
-      const isGoingOn = await isOwnWork(pack, studentId)
+      const isOwnWork = await askConfirm(`已经答了${answered}题，是${called(studentId)}答的吗？`, { yes: '是，接着答', no: '不是，从头答' })
       if (before !== ground) return draw()
-      if (!isGoingOn) {
+      if (!isOwnWork) {
         beginAnswers()
         state.notice = { text: '换人作答，从第1题开始。', tone: '' }
       }
-    }
+    } else state.startedAt = performance.now()
     state.filter.studentId = studentId
     draw()
   }
 
-  async function isOwnWork({ questions }: DailyPack, studentId: string): Promise<boolean> {
-    const answered = questions.length - openQuestions(state)
+  function called(studentId: string): string {
     const pupil = state.pupils.find(({ id }) => id === studentId)
-    const name = pupil ? calledAmong(state.pupils)(pupil) : '大家一起'
-    return answered > 0 && askConfirm(`已经答了${answered}题，是${name}答的吗？`, { yes: '是，接着答', no: '不是，从头答' })
+    return pupil ? calledAmong(state.pupils)(pupil) : '大家一起'
   }
 
   function changeFilter(changes: Partial<Omit<PracticeFilter, 'studentId'>>) {
