@@ -5,6 +5,7 @@ import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { refuse } from '../../../desktop/shared/outcome'
 import { icon } from '../../../page-kit/icons'
 import { closeZooms, markedPaper, marksEditor, zoomPaper } from '../../kit/paper-marks-view'
+import { REVIEWED } from '../../shared/collection'
 import { normalizePaperMarks, type PaperMark } from '../../shared/paper-marks-model'
 import { type ArchivePage, type IdentitySource, type PaperDetail, type PaperRow, recordName, statusLabel } from '../../shared/papers'
 import { call, currentScope } from './bridge'
@@ -151,7 +152,7 @@ function paperList(): TemplateResult {
       ${rows.map(
         (row) => html`<button aria-current=${row.id === shown?.id || nothing} @click=${() => safe(() => showDetail(row.id))}>
           <span class="grow"><b class="one-line">${recordName(row, called)}</b><small class="one-line faint">${row.title}</small></span>
-          <span class=${['pending_review', 'failed', 'interrupted'].includes(row.status) ? 'pill warn' : 'pill faint'}>${statusLabel(row.status)}</span>
+          ${row.student || row.paperNumber ? html`<span class=${REVIEWED.includes(row.status) ? 'pill warn' : 'pill faint'}>${statusLabel(row.status)}</span>` : nothing}
         </button>`,
       )}
       ${rows.length || isReading ? nothing : html`<p class="empty">${hasFailed ? '没有读出来，请刷新重试' : nobody}</p>`}

@@ -17,7 +17,7 @@ import { allowPreview, camera, learnStandAnew, maybePreview, rememberCamera } fr
 import { shootByHand } from './keep-photo'
 import { pauseCapture, updateProgress } from './progress'
 import { calledNow, type RosterCell, roster } from './roster'
-import { draw, isCapturing, isOpen, know, notice, page, type Scan, safe, session } from './state'
+import { draw, isCapturing, isOpen, know, nextStudent, notice, page, type Scan, safe, session } from './state'
 import { shownQuestion, taskPanel, withFormulas } from './task-panel'
 import { addToWord, beginWord, isSaid, teachersWord, typeCode, typedCode } from './teachers-word'
 
@@ -112,7 +112,7 @@ function uploadLine(): string {
   const { upload: state, stats } = page.progress ?? {}
   if (methodNow() === 'paper' || !state || !stats?.shots) return ''
   // Until then a photo may still be replaced.
-  if (methodNow() === 'seat' && isOpen()) return ' · 结束收取后上传给老师'
+  if (methodNow() === 'seat' && isOpen()) return ' · 结束后上传'
   return ` · 已上传 ${state.uploaded} · 待上传 ${state.pending}${state.failed ? ` · 失败待重试 ${state.failed}` : ''}`
 }
 
@@ -194,7 +194,7 @@ function liveResult(): TemplateResult | typeof nothing {
     </div>
     ${score ? html`<strong class="numbers">${score}</strong>` : nothing}
     ${analysis?.annotations?.length ? html`<button class="button soft" @click=${() => safe(() => showMarks(id))}>查看圈注批改图</button>` : nothing}
-    ${isReplaceable && (isDoubtful || mode === 'teacher') ? html`<button class="button soft" ?disabled=${page.isActing || page.isSending} @click=${() => safe(() => moveSeat('retake', student.id))}>重拍这份</button>` : nothing}
+    ${isReplaceable && (isDoubtful || mode === 'teacher') && nextStudent()?.id !== student.id ? html`<button class="button soft" ?disabled=${page.isActing || page.isSending} @click=${() => safe(() => moveSeat('retake', student.id))}>重拍这份</button>` : nothing}
     ${archived ? nothing : html`<button class="button soft" ?disabled=${['awaiting_ai', 'grading'].includes(status)} @click=${() => safe(() => keep(id))}>保存这份记录</button>`}
   </section>`
 }
