@@ -57,8 +57,14 @@ test('pupils answer at the screen by their own codes, and the first one wins the
   await quiz.getByText('答案可能已经提交').waitFor()
   const sent = () => room.school.received.requests.filter(({ path }) => path.includes('/submit')).length
   const before = sent()
-  await room.letPass(130_000)
+  await room.screen.clock.fastForward(130_000)
+  await quiz.locator('.timer').waitFor({ state: 'hidden' })
   assert.equal(sent(), before)
+  // Whoever comes much later finds no answer there.
+  const chosen = quiz.locator('#area [aria-pressed="true"]')
+  assert.equal(await chosen.count(), 1)
+  await room.screen.clock.fastForward(301_000)
+  await chosen.waitFor({ state: 'detached' })
 
   // A quiz that is over does not keep the screen.
   screenQuiz.end()

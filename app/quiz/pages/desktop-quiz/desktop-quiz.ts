@@ -6,7 +6,7 @@ import { element } from '../../../page-kit/element'
 import { everySecond } from '../../../page-kit/every-second'
 import { icon } from '../../../page-kit/icons'
 import { takeNoPress } from '../../../page-kit/take-no-press'
-import { CODE_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
+import { CODE_LEFT_MS, WORDS_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import { fitToScreen } from '../../../question-text/kit/fit-question'
 import { questionPreview } from '../../../questions/kit/question-preview'
 import { QUESTION_TYPES } from '../../../questions/shared/pushed-question'
@@ -222,6 +222,17 @@ whenLeft(
   () => play.enterCode(''),
   () => state.isBusy || (state.deadline > 0 && state.answer !== '' && state.code.length === CODE_LENGTH),
   element('side'),
+)
+// An answer that nobody has put a code to is not the next pupil's.
+whenLeft(
+  WORDS_LEFT_MS,
+  () => {
+    const shown = state.answer && question()
+    if (!shown) return
+    play.choose('')
+    drawQuestion(area, shown, canAnswer(), play.choose)
+  },
+  () => state.isBusy || state.deadline > 0,
 )
 takeNoPress()
 draw()
