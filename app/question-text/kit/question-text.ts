@@ -149,8 +149,8 @@ function splitFormulas(given: string, formulas = FORMULA): (string | Formula)[] 
   const text = joinFormulaLines(given)
   const parts: (string | Formula)[] = []
   let end = 0
-  for (const { 0: source, 1: round, 2: square, 3: double, 4: single, 5: environment, index = 0 } of text.matchAll(formulas)) {
-    const tex = round ?? square ?? double ?? single ?? environment
+  for (const { 0: source, 1: round, 2: square, 3: double, 4: single, 5: environment, 7: result, index = 0 } of text.matchAll(formulas)) {
+    const tex = round ?? square ?? double ?? single ?? environment ?? result
     const display = (square ?? double ?? environment) !== undefined
     parts.push(text.slice(end, index), { tex: tex ?? '', display, source })
     end = index + source.length

@@ -83,6 +83,9 @@ input.postFilters.add(enlarge as (given: unknown) => void, -10)
 /** Keeps percent signs: in TeX, a bare one makes a remark of the rest of its line, but teachers mean the sign. */
 const withPercents = (tex: string) => tex.replace(/\\[\s\S]|%/g, (sign) => (sign === '%' ? '\\%' : sign))
 
+/** Parts a prime from the exponent before it, as in `e^{x}'`: TeX takes both for exponents, and refuses the second. */
+const withPrimes = (tex: string) => tex.replace(/\^\s*(?:\{(?:[^{}]|\{[^{}]*\})*\}|\\[a-z]+|\w)(?=\s*')/gi, '$&{}')
+
 /** More columns than any table has: the typesetter makes room for each, until the page stands still. */
 const ENDLESS = /\\begin\s*\{\w*align(?:ed)?at\*?\}(?:\s*\[\w\])?\s*\{\s*\d{3,}|\*\s*\{\s*\d{6,}/
 
@@ -92,7 +95,7 @@ const ENDLESS = /\\begin\s*\{\w*align(?:ed)?at\*?\}(?:\s*\[\w\])?\s*\{\s*\d{3,}|
  */
 const typesetFormula: Typeset = (tex, display) => {
   if (ENDLESS.test(tex)) throw new Error('too many columns')
-  const drawn = page.convert(withPercents(tex), { display: display && tex.includes('\\tag') })
+  const drawn = page.convert(withPrimes(withPercents(tex)), { display: display && tex.includes('\\tag') })
   drawn.toggleAttribute('display', display)
   return drawn
 }
