@@ -1,21 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { build } from 'esbuild'
+import { bundle } from '../../test/bundle'
 import { openScreenBrowser } from '../../test/screen-browser'
 
 test('a drop-down field is chosen from with buttons and arrow keys', async () => {
-  const { outputFiles } = await build({
-    stdin: {
-      contents: `export * from './capsule-choice'; export { nameLines, nameWidth } from './name-width'; import './base.css'; import './capsule-choice.css'`,
-      resolveDir: __dirname,
-    },
-    bundle: true,
-    write: false,
-    outdir: '.',
-    format: 'iife',
-    globalName: 'kit',
-  })
-  const [script, style] = ['.js', '.css'].map((kind) => outputFiles.find(({ path }) => path.endsWith(kind))?.text ?? '')
+  const contents = `export * from './capsule-choice'; export { nameLines, nameWidth } from './name-width'; import './base.css'; import './capsule-choice.css'`
+  const { script, style } = await bundle(contents, __dirname)
 
   const browser = await openScreenBrowser()
   try {

@@ -1,21 +1,14 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { build } from 'esbuild'
 import type { Browser, Page } from 'playwright-core'
+import { bundle } from '../../test/bundle'
 import { openScreenBrowser } from '../../test/screen-browser'
 
 let browser: Browser
 let script: string
 before(async () => {
   browser = await openScreenBrowser()
-  const { outputFiles } = await build({
-    entryPoints: [`${__dirname}/when-left.ts`],
-    bundle: true,
-    write: false,
-    format: 'iife',
-    globalName: 'kit',
-  })
-  script = outputFiles[0]?.text ?? ''
+  ;({ script } = await bundle(`export * from './when-left'`, __dirname))
 })
 after(() => browser.close())
 

@@ -1,22 +1,15 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { build } from 'esbuild'
 import type { Browser } from 'playwright-core'
+import { bundle } from '../../../test/bundle'
 import { openScreenBrowser } from '../../../test/screen-browser'
 import { classReads } from '../../../test/sound'
 
 let browser: Browser
-let kit = ''
+let script = ''
 
 before(async () => {
-  const { outputFiles } = await build({
-    stdin: { contents: `export { shareSound } from './film-sound'`, resolveDir: __dirname },
-    bundle: true,
-    write: false,
-    format: 'iife',
-    globalName: 'kit',
-  })
-  kit = outputFiles[0]?.text ?? ''
+  ;({ script } = await bundle(`export { shareSound } from './film-sound'`, __dirname))
   browser = await openScreenBrowser()
 })
 after(() => browser.close())
@@ -37,7 +30,7 @@ async function openFilm(answers: readonly string[]) {
       listen: (name, hear) => void (name === 'sound-state' && hearing.push(hear)),
     }
   }`)
-  await page.addScriptTag({ content: kit })
+  await page.addScriptTag({ content: script })
   await page.evaluate(`{
     film = document.createElement('video')
     film.src = 'data:audio/wav;base64,${classReads().toString('base64')}'

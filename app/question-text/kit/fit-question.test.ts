@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { build } from 'esbuild'
 import { png } from '../../../school/png'
+import { bundle } from '../../../test/bundle'
 import { openScreenBrowser } from '../../../test/screen-browser'
 
 declare const kit: typeof import('./fit-question')
@@ -10,20 +10,10 @@ test('a question is as large as its place allows, and its words are whole', asyn
   const browser = await openScreenBrowser()
   context.after(() => browser.close())
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } })
-  const built = await build({
-    stdin: {
-      contents: `export * from './fit-question'; import '../../page-kit/base.css'; import './question-area.css'`,
-      resolveDir: __dirname,
-    },
-    bundle: true,
-    write: false,
-    outdir: 'out',
-    format: 'iife',
-    globalName: 'globalThis.kit',
-  })
-  const [script, style] = ['.js', '.css'].map((end) => built.outputFiles.find(({ path }) => path.endsWith(end))?.text ?? '')
-  await page.evaluate(script ?? '')
-  await page.addStyleTag({ content: style ?? '' })
+  const contents = `export * from './fit-question'; import '../../page-kit/base.css'; import './question-area.css'`
+  const { script, style } = await bundle(contents, __dirname)
+  await page.evaluate(script)
+  await page.addStyleTag({ content: style })
 
   /** Its size, and how many lines each word marked with `b` takes. */
   const draw = (markup: string, width: number, height = 300) =>
@@ -115,7 +105,7 @@ test('a question is as large as its place allows, and its words are whole', asyn
   for (const height of formulas.heights) assert.ok(Math.abs(height - 1) < 0.1, JSON.stringify(formulas))
 
   const small = await browser.newPage({ viewport: { width: 1366, height: 768 } })
-  await small.evaluate(script ?? '')
+  await small.evaluate(script)
   const least = await small.evaluate(() => {
     document.body.innerHTML = `<div style="width: 300px; height: 100px; overflow: auto">${'很长的题目'.repeat(200)}</div>`
     const area = document.body.firstElementChild as HTMLElement

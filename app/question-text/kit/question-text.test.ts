@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { build } from 'esbuild'
+import { bundle } from '../../../test/bundle'
 import { openClassroom } from '../../../test/classroom'
 import { TEX_COMMANDS } from '../shared/drawable-tex'
 
@@ -10,14 +10,7 @@ declare let typesetFormula: (tex: string, display: boolean) => HTMLElement
 test('formulas in a text are typeset by a script that comes with the first of them', async () => {
   const room = await openClassroom()
   const page = await room.page('login')
-  const { outputFiles } = await build({
-    stdin: { contents: `export * from './question-text'`, resolveDir: __dirname },
-    bundle: true,
-    write: false,
-    format: 'iife',
-    globalName: 'globalThis.kit',
-  })
-  await page.evaluate(outputFiles[0]?.text ?? '')
+  await page.evaluate((await bundle(`export * from './question-text'`, __dirname)).script)
 
   /** What stands there: texts, and formulas as [TeX, is it a display]. */
   const show = (text: unknown) =>

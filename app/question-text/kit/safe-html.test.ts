@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { build } from 'esbuild'
+import { bundle } from '../../../test/bundle'
 import { openScreenBrowser } from '../../../test/screen-browser'
 
 declare const kit: typeof import('./safe-html')
@@ -9,14 +9,7 @@ test('a page takes only text, known pictures and web links from HTML that others
   const browser = await openScreenBrowser()
   context.after(() => browser.close())
   const page = await browser.newPage()
-  const { outputFiles } = await build({
-    stdin: { contents: `export * from './safe-html'`, resolveDir: __dirname },
-    bundle: true,
-    write: false,
-    format: 'iife',
-    globalName: 'globalThis.kit',
-  })
-  await page.evaluate(outputFiles[0]?.text ?? '')
+  await page.evaluate((await bundle(`export * from './safe-html'`, __dirname)).script)
   const asked: string[] = []
   page.on('request', (request) => asked.push(request.url()))
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import { build } from 'esbuild'
 import type { Browser, Page } from 'playwright-core'
+import { bundle } from '../../../../test/bundle'
 import { openScreenBrowser } from '../../../../test/screen-browser'
 
 let browser: Browser
@@ -24,14 +24,7 @@ before(async () => {
       draw: (form) => [textEntry(form, 'name', { label: '名称' }), textEntry(form, 'place', { label: '地点' })],
     }, { changed() {}, show() {} })
     document.body.append(card.element)`
-  const built = await build({
-    stdin: { contents, resolveDir: __dirname },
-    bundle: true,
-    write: false,
-    format: 'iife',
-    globalName: 'bell',
-  })
-  script = built.outputFiles[0]?.text ?? ''
+  ;({ script } = await bundle(contents, __dirname))
   browser = await openScreenBrowser()
 })
 after(() => browser.close())
@@ -40,24 +33,24 @@ after(() => browser.close())
 async function openCard() {
   page = await browser.newPage()
   await page.addScriptTag({ content: script })
-  await page.evaluate(`void bell.card.open('general/fonts')`)
+  await page.evaluate(`void kit.card.open('general/fonts')`)
   const run = (code: string) => page.evaluate(code)
   return {
     run,
-    answerLoad: (values: object) => run(`bell.loads.shift().answer(${JSON.stringify(values)})`),
-    answerSave: (outcome: object) => run(`bell.saves.shift().answer(${JSON.stringify(outcome)})`),
+    answerLoad: (values: object) => run(`kit.loads.shift().answer(${JSON.stringify(values)})`),
+    answerSave: (outcome: object) => run(`kit.saves.shift().answer(${JSON.stringify(outcome)})`),
     name: page.getByLabel('名称'),
     place: page.getByLabel('地点'),
     save: page.getByRole('button', { name: '保存' }),
     status: page.getByRole('status'),
-    isEdited: () => run('bell.card.isEdited()'),
+    isEdited: () => run('kit.card.isEdited()'),
   }
 }
 
 test('nothing can be saved until the values have been read, which can be tried again', async () => {
   const { run, answerLoad, name, save } = await openCard()
   assert.equal(await save.isDisabled(), true)
-  await run(`bell.loads.shift().refuse('Cannot read')`)
+  await run(`kit.loads.shift().refuse('Cannot read')`)
   await page.getByRole('button', { name: '重新读取' }).click()
   assert.equal(await save.isDisabled(), true)
   await answerLoad({ name: '上课铃', place: '教室' })
@@ -70,14 +63,14 @@ test('a save sends what was edited, once, and keeps what is typed meanwhile', as
   await answerLoad({ name: '上课铃', place: '教室' })
   await name.fill(' 下课铃 ')
   await save.dblclick()
-  assert.deepEqual(await run('bell.saves.map(({ said }) => said)'), [{ name: ' 下课铃 ' }])
+  assert.deepEqual(await run('kit.saves.map(({ said }) => said)'), [{ name: ' 下课铃 ' }])
   await place.fill('走廊')
   await answerSave({ success: true, stored: { name: '下课铃', place: '教室' } })
   await status.getByText('已保存。').waitFor()
   assert.deepEqual([await name.inputValue(), await place.inputValue(), await isEdited()], ['下课铃', '走廊', true])
 
   // What is read while a save is still under way is out of date, and is not shown.
-  await run(`void bell.card.open('general/fonts')`)
+  await run(`void kit.card.open('general/fonts')`)
   await save.click()
   await answerSave({ success: true })
   await answerLoad({ name: '上课铃', place: '教室' })
@@ -90,7 +83,7 @@ test('a failure is told in words for people, and loses nothing', async () => {
   await name.fill('下课铃')
   const failures: [answer: () => Promise<unknown>, told: string][] = [
     [() => answerSave({ success: false, message: '名称已被使用。' }), '名称已被使用。'],
-    [() => run(`bell.saves.shift().refuse('ENOSPC')`), '保存失败。'],
+    [() => run(`kit.saves.shift().refuse('ENOSPC')`), '保存失败。'],
   ]
   for (const [answer, told] of failures) {
     await save.click()
@@ -102,14 +95,14 @@ test('a failure is told in words for people, and loses nothing', async () => {
 
 test('changes from elsewhere are taken in, and another class begins anew', async () => {
   const { run, answerLoad, name, place, isEdited } = await openCard()
-  await run(`bell.tell({ place: '操场' })`)
+  await run(`kit.tell({ place: '操场' })`)
   await answerLoad({ name: '上课铃', place: '教室' })
   assert.equal(await place.inputValue(), '操场')
   await name.fill('下课铃')
-  await run(`bell.tell({ name: '预备铃', place: '走廊' })`)
+  await run(`kit.tell({ name: '预备铃', place: '走廊' })`)
   assert.deepEqual([await name.inputValue(), await place.inputValue()], ['下课铃', '走廊'])
 
-  await run('bell.card.forget()')
+  await run('kit.card.forget()')
   assert.equal(await name.count(), 0)
   await answerLoad({ name: '上课铃', place: '教室' })
   assert.deepEqual([await name.inputValue(), await isEdited()], ['上课铃', false])
