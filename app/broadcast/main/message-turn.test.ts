@@ -71,6 +71,10 @@ const LESSONS: Record<string, Lesson> = {
     happens: { '0:00': film('film', 120), '2:00': text('long', 1200) },
     seen: ['0:00 film', '2:00 long', '2:00 film pauses', '22:00 -long', '24:01 -film'],
   },
+  'a film that others have covered for an hour does not come back': {
+    happens: { '0:00': film('film', 60), '1:00': text('long', 7200) },
+    seen: ['0:00 film', '1:00 long', '1:00 film pauses', '61:01 -film', '121:00 -long'],
+  },
   'a film that never ends goes after two hours': { happens: { '0:00': film('film', 300, 36_000) }, seen: ['0:00 film', '125:00 -film'] },
   'a call stops the time of all messages, and a film that it has held back for long does not go on by itself': {
     happens: {
