@@ -216,8 +216,8 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     shownIn: (window: BrowserWindow | null) => windows.live().find((one) => one.window === window),
     /**
      * Whether a reminder of this PC has to wait for a message that people sent. It waits for one that stands in its place or comes
-     * there next, though banners have room below each other. It also waits for one that has just come or is about to come, unless it `isPressing`:
-     * messages may come one after the other for a long time.
+     * there next, though banners have room below each other. It also waits for one that has just come or is about to come, unless
+     * it `isPressing`: messages may come one after the other for a long time.
      */
     holdsBack(reminder: Pick<BroadcastMessage, 'displayMode'>, { isPressing = false } = {}): boolean {
       const place = broadcastDisplayChannel(reminder)
