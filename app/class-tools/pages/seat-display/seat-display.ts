@@ -31,6 +31,8 @@ let rolling = ''
 /** A random call that waits until the seats are here. `quick`: wanted from another page. */
 let wanted: { quick: boolean } | undefined
 let isLoaded = false
+/** Whether the school was asked for the seats. Its refusal is news of them too, and would have the page ask again without end. */
+let isAsked = false
 let isQuick = false
 let spoken: Speech | undefined
 let hiding: ReturnType<typeof setTimeout> | undefined
@@ -62,7 +64,7 @@ const { refresh } = followClassData({
   begin() {
     plan = undefined
     picked = ''
-    isLoaded = false
+    isLoaded = isAsked = false
     instead = { title: '正在加载座位表...' }
     draw()
   },
@@ -111,7 +113,9 @@ sound.onchange = async () => {
 /** The school sends the seats by itself; a PC that has none yet asks for them. */
 async function readSeatLayout(classId: string, options: { forceRefresh: boolean }) {
   const known = await classToolData.read('seatLayout', { classId, ...options })
-  return known.data || options.forceRefresh ? known : classToolData.read('seatLayout', { classId, forceRefresh: true })
+  if (known.data || options.forceRefresh || isAsked) return known
+  isAsked = true
+  return classToolData.read('seatLayout', { classId, forceRefresh: true })
 }
 
 function loaded() {
