@@ -143,12 +143,23 @@ function keepSigns(area: HTMLElement): void {
 }
 
 /**
- * A picture that has loaded, as much larger as the screen is read from farther away, and as the question around it is. A formula is
- * as large as the words, and a small drawing no smaller than a formula. A long picture takes half the screen's width.
+ * Gives a picture that has loaded its size, and so all others of its question that have: the words around twenty formulas then find
+ * their size once, not twenty times. Says whether that is still to do.
  */
-export function scaleWithScreen(picture: HTMLImageElement): void {
+export function scaleWithScreen(picture: HTMLImageElement): boolean {
+  if (picture.style.width) return false
   const area = picture.closest('.question-area')
-  area?.classList.toggle('only-photo', !area.textContent?.trim() && area.querySelectorAll('img').length === 1)
+  const pictures = [...(area?.querySelectorAll('img') ?? [picture])]
+  area?.classList.toggle('only-photo', !area.textContent?.trim() && pictures.length === 1)
+  for (const each of pictures) if (each.complete && each.naturalWidth) scale(each)
+  return true
+}
+
+/**
+ * Draws a picture as much larger as the screen is read from farther away, and as the question around it is. A formula is as large as
+ * the words, and a small drawing no smaller than a formula. A long picture takes half the screen's width.
+ */
+function scale(picture: HTMLImageElement): void {
   const { naturalWidth, naturalHeight, style } = picture
   picture.classList.toggle('long', isStrip(picture))
   picture.classList.toggle('in-words', isFormula(picture))

@@ -17,8 +17,7 @@ export function stemOf(content: Content, picture?: PictureFor): HTMLElement {
 export function pictureOf(alt: string, area: HTMLElement): HTMLImageElement {
   const image = Object.assign(new Image(), { alt })
   image.onload = () => {
-    scaleWithScreen(image)
-    fitToScreen(area)
+    if (scaleWithScreen(image)) fitToScreen(area)
   }
   return image
 }

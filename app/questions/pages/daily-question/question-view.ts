@@ -40,8 +40,7 @@ export function showQuestion(area: HTMLElement, question: DailyPackQuestion, vie
 function emptyPicture(area: HTMLElement, alt: string): HTMLImageElement {
   const image = Object.assign(new Image(), { alt })
   image.onload = () => {
-    scaleWithScreen(image)
-    fitToScreen(area)
+    if (scaleWithScreen(image)) fitToScreen(area)
   }
   return image
 }

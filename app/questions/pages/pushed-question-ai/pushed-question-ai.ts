@@ -61,8 +61,7 @@ function begin(next: AiSolveTask, result: AiSolution | null): void {
 function picture(src: string): HTMLImageElement {
   const image = Object.assign(new Image(), { src, alt: '题目配图' })
   image.onload = () => {
-    scaleWithScreen(image)
-    fit()
+    if (scaleWithScreen(image)) fit()
   }
   return image
 }

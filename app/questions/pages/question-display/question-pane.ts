@@ -35,7 +35,9 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
           const image = drawPicture(loaded, description)
           Object.assign(image.dataset, place.dataset)
           place.replaceWith(image)
-        } else place.textContent = '〔图片未载入〕'
+          return
+        }
+        place.textContent = '〔图片未载入〕'
         fit()
       })
     return place
@@ -44,8 +46,7 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
   function drawPicture(url: string, description: string): HTMLImageElement {
     const image = create('img', { src: url, alt: description === FORMULA ? FORMULA : '题目配图' })
     image.onload = () => {
-      scaleWithScreen(image)
-      fit()
+      if (scaleWithScreen(image)) fit()
     }
     return image
   }

@@ -80,9 +80,9 @@ function picture(place: string, description: string): Node | string {
   const image = new Image()
   image.alt = description === FORMULA ? FORMULA : '试卷配图'
   image.onload = () => {
-    scaleWithScreen(image)
-    image.classList.toggle('beside', hasRoomBeside(image))
-    if (image.isConnected) fitQuestion(area)
+    const isNew = scaleWithScreen(image)
+    const isBeside = image.classList.toggle('beside', hasRoomBeside(image))
+    if ((isNew || isBeside) && image.isConnected) fitQuestion(area)
   }
   if (isOwn) return Object.assign(image, { src: place })
   ask('teacher-paper-image', place)
