@@ -134,6 +134,15 @@ test('absent pupils are read from the last row, unless half of the class is away
   await page.close()
 })
 
+test('all lessons of a day are in view at once, whoever is away', async () => {
+  const subjects = '语文 数学 英语 科学 道德与法治 体育与健康 音乐 美术 班会 自习 阅读 书法'.split(' ')
+  const page = await open(richDay(AT), { width: 1366, height: 768 })
+  for (let count = 5; count <= subjects.length; count++) {
+    await showDay(page, richDay(AT, {}, { courses: lessons(...subjects.slice(0, count)) }))
+    assert.equal(await page.locator('#coursesBody .row').count(), count)
+  }
+})
+
 test('a change is shown once it is known, and what was known stays when the client does not answer', async () => {
   const page = await open(richDay(AT))
   const asked = await page.evaluate(async () => {

@@ -23,10 +23,11 @@ export function arrangeRail(lists: CardLists, space: Space): RailCard[] {
 
   const budget = height - (leaves ? gap : 0)
   const least = leaves ? names.frame + stacked(names.least, names.gap) : 0
-  const shape = chooseLessons(lists, width, budget - wanted, budget - least)
+  const limit = leaves ? heightLimit('courses', space) : budget
+  const shape = chooseLessons(lists, width, Math.min(limit, budget - wanted), Math.min(limit, budget - least))
   const preferred = Math.max(least, Math.min(wanted, 0.45 * height))
   const room = budget - Math.max(least, Math.min(preferred, budget - lists.natural('courses', shape).height))
-  const lessons = heightOfLessons(lists, shape, leaves ? Math.min(room, heightLimit('courses', space)) : room)
+  const lessons = heightOfLessons(lists, shape, Math.min(room, limit))
   return [{ id: 'courses', height: lessons, shape }, ...below(budget - lessons)]
 }
 
