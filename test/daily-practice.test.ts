@@ -188,6 +188,8 @@ test("twenty questions with pictures come from a teacher's library, however ofte
   await press('开始所选题目')
   await shell.getByText('第 1 / 20 题').waitFor()
   assert.ok(await page.getByAltText('题目配图').evaluate((image) => (image as HTMLImageElement).src.startsWith('data:image/png')))
+  const pictures = room.school.received.requests.flatMap(({ path }) => /classroom-library\/assets\/[^?]*/.exec(path) ?? [])
+  assert.equal(pictures.length, new Set(pictures).size, 'a picture that several questions have comes once')
   await press('查看参考答案')
   await shell.getByText('正在核对题目…').waitFor()
   await room.letPass(70_000)

@@ -160,7 +160,8 @@ export function createDailyPractice(
       found.push(question)
     }
     const questions: DailyPack['questions'] = []
-    for (const question of found) questions.push(await withPictures(question))
+    const fetched = new Map<string, string>()
+    for (const question of found) questions.push(await withPictures(question, fetched))
     if (login !== loginOf(connection)) refuse(OTHER_CLASS)
     const [first] = found
     const pack: DailyPack = {
@@ -185,18 +186,25 @@ export function createDailyPractice(
     return { pack }
   }
 
-  /** Puts the question's pictures into its markup, so that no page has to ask for them. */
-  async function withPictures(question: LibraryExercise): Promise<DailyPack['questions'][number]> {
+  /**
+   * Puts the question's pictures into its markup, so that no page has to ask for them. In papers whose formulas are pictures, many
+   * questions have the same ones, and the school gives only so many a minute: `fetched` has those that are here, by their places.
+   */
+  async function withPictures(question: LibraryExercise, fetched: Map<string, string>): Promise<DailyPack['questions'][number]> {
     let { questionHtml, options } = question
     for (const [index, { privatePath }] of question.assets.entries()) {
-      const bytes = await library.patiently.asset(question.id, index)
-      const type = privatePath.endsWith('.png') ? 'png' : 'jpeg'
-      const url = `data:image/${type};base64,${Buffer.from(bytes).toString('base64')}`
+      const url = fetched.get(privatePath) ?? (await fetchAsset(question.id, index, privatePath))
+      fetched.set(privatePath, url)
       questionHtml = questionHtml.replaceAll(privatePath, url)
       options = options.map((option) => ({ ...option, html: option.html?.replaceAll(privatePath, url) }))
     }
     const { id, questionType, questionText } = question
     return { id, questionType, difficulty: '', questionText, questionHtml, options, pictures: [], optionPictures: {} }
+  }
+
+  async function fetchAsset(id: string, index: number, place: string): Promise<string> {
+    const bytes = await library.patiently.asset(id, index)
+    return `data:image/${place.endsWith('.png') ? 'png' : 'jpeg'};base64,${Buffer.from(bytes).toString('base64')}`
   }
 
   async function submitToLibrary(attempt: Attempt & { record: boolean }): Promise<{ result: DailyAttemptResult }> {
