@@ -48,3 +48,21 @@ test('the tray calls pupils and a group, nobody twice, until the popup is closed
   await choose()
   await room.screen.getByText('当前没有登录班级，无法随机点名。').waitFor()
 })
+
+test('a class that this PC knows is called without waiting for a school that does not answer', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  const call = async () => {
+    const asked = performance.now()
+    void chooseInTray(room.client.process, '随机点名')
+    await (await room.page('tray-random-call')).getByText('准备中').first().waitFor({ state: 'detached' })
+    return performance.now() - asked
+  }
+  await room.school.connected()
+  await call()
+  await (await room.page('tray-random-call')).locator('body').press('Escape')
+  await room.gone('tray-random-call')
+  room.school.stopAnswering()
+  room.school.push({ type: 'class.data.updated', scopes: ['students'] })
+  await wait(200)
+  assert.ok((await call()) < 9000, 'the class waits until the school has failed to answer')
+})

@@ -1,6 +1,7 @@
 import type { BrowserWindow, Dialog, Rectangle, Screen } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
+import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
@@ -15,8 +16,11 @@ import { createPopupDrag } from './popup-drag'
 
 const TITLE = '随机点名'
 
+/** A class whose list is known does not wait longer for a school that is out of reach. */
+const LONGEST_WAIT_MS = 2000
+
 export interface TrayRandomCallNeeds {
-  core: Pick<Core, 'openPage' | 'channels' | 'announcer'>
+  core: Pick<Core, 'openPage' | 'channels' | 'announcer' | 'clock'>
   connection: Pick<Connection, 'readAuthData' | 'authSession'>
   classData: Pick<ClassData, 'ensure' | 'read'>
   screen: Pick<Screen, 'getDisplayNearestPoint' | 'getCursorScreenPoint'>
@@ -25,7 +29,7 @@ export interface TrayRandomCallNeeds {
 
 /** Draws names in front of the class, without the main window. */
 export function createTrayRandomCall({ core, connection, classData, screen, dialog }: TrayRandomCallNeeds) {
-  const { openPage, channels, announcer } = core
+  const { openPage, channels, announcer, clock } = core
   let roster: TrayRandomCallRoster
 
   const popup = createFeatureWindow(() => {
@@ -53,7 +57,8 @@ export function createTrayRandomCall({ core, connection, classData, screen, dial
     const auth = connection.readAuthData()
     if (!text(auth?.classId)) return failure('当前没有登录班级，无法随机点名。')
     const scope = connection.authSession.capture(auth)
-    await classData.ensure(['students', 'studentGroups'])
+    const reading = classData.ensure(['students', 'studentGroups'])
+    await (classData.read('students').data ? Promise.race([reading, pause(clock, LONGEST_WAIT_MS)]) : reading)
     if (!connection.authSession.isCurrent(scope)) return null
     const students = classData.read('students').data?.data
     if (!Array.isArray(students)) return failure('学生名单暂未同步')
