@@ -41,6 +41,7 @@ test('a class that reads gets a score and a campus, which are still there after 
   const shows = (wanted: number) => session.locator('#growth b', { hasText: `LV ${wanted}` }).waitFor()
   await session.getByRole('tab', { name: '午读' }).click()
   await shows(1)
+  assert.match((await session.locator('#whole-title').textContent()) ?? '', /^本次午读全程/)
   await session.getByRole('tab', { name: '早读' }).click()
   await shows(grown)
 

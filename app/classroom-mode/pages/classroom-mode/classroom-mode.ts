@@ -13,7 +13,7 @@ import { createCameraView } from './camera-view'
 import { campusPicture } from './campus-picture'
 import { createComparison } from './comparison'
 import { createDrawer } from './drawer'
-import { createListening } from './listening'
+import { createListening, type Heard } from './listening'
 import { clockView, levelView, scoreView } from './measures'
 import { createReadingText } from './reading-text'
 import { createRoomMicrophone } from './room-microphone'
@@ -47,6 +47,8 @@ let noticeTimer = 0
 let recentMinutes = 3
 let drawnCampus = ''
 let drawnWholeAt = 0
+/** Whose whole curve is drawn. */
+let drawnSession: Heard['session'] | undefined
 let hasBegun = false
 let isFullScreen = true
 
@@ -118,20 +120,21 @@ function drawPicture(progress: number, level: number): void {
 }
 
 function drawCharts(now: number): void {
-  const heard = listening.now()
-  if (!heard) return
+  const session = listening.now()?.session
+  if (!session) return
   const show = (id: string, times: readonly string[]) =>
     render(
       times.map((time) => html`<span>${time}</span>`),
       element(`${id}-times`),
     )
-  show('recent', drawRecent(element('recent') as HTMLCanvasElement, heard.session, now, recentMinutes))
+  show('recent', drawRecent(element('recent') as HTMLCanvasElement, session, now, recentMinutes))
   element('recent-range').textContent = `最近 ${recentMinutes} 分钟`
-  if (now - drawnWholeAt < WHOLE_CURVE_EVERY_MS && now >= drawnWholeAt) return
+  if (session === drawnSession && now - drawnWholeAt < WHOLE_CURVE_EVERY_MS && now >= drawnWholeAt) return
+  drawnSession = session
   drawnWholeAt = now
-  show('whole', drawWhole(element('whole') as HTMLCanvasElement, heard.session, now))
-  const { scheduled, planStart, planEnd } = heard.session.window
-  element('whole-title').textContent = `本次${MODE_NAMES[mode]}全程 · ${scheduled ? `${planStart}–${planEnd}` : '从启动持续计时'}`
+  show('whole', drawWhole(element('whole') as HTMLCanvasElement, session, now))
+  const { scheduled, planStart, planEnd } = session.window
+  element('whole-title').textContent = `本次${MODE_NAMES[session.mode]}全程 · ${scheduled ? `${planStart}–${planEnd}` : '从启动持续计时'}`
 }
 
 function drawControls(): void {

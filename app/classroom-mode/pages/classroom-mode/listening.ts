@@ -175,7 +175,7 @@ export function createListening({ microphone, preferences, save, changed, warn }
         reason: heard?.evaluation.summary().score == null ? '正在累计有效检测，短暂停顿会保留已采集数据' : '声音检测中',
       }
     if (!last || last.issue === 'baseline' || last.issue === 'warming')
-      return { state: 'starting', reason: last?.issue ? ISSUE_TEXT[last.issue] : '' }
+      return { state: 'starting', reason: ISSUE_TEXT[last?.issue ?? 'baseline'] }
     return { state: 'error', reason: last.issue ? ISSUE_TEXT[last.issue] : '' }
   }
 
