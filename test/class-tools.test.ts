@@ -71,6 +71,16 @@ test('a class with evening lessons sees its whole day on a small screen, and whi
     .evaluateAll((all) => all.map((course) => Number.parseFloat(getComputedStyle(course).fontSize)))
   assert.ok(Math.min(...letters) > 0.75 * Math.max(...letters), `${Math.min(...letters)}`)
 
+  const cadres = [{ role_name: '劳动与卫生委员（兼图书管理员）', student_name: '阿卜杜热合曼·买买提江' }]
+  school.fail('class-cadres', { status: 200, body: { success: true, data: { cadres } } })
+  school.push({ type: 'class.data.updated', scopes: ['class-cadres'] })
+  const named = (await openClassTool(room, '班干部')).locator('li b', { hasText: '阿卜杜热合曼' })
+  const cut = await named.evaluate(({ scrollWidth, clientWidth, scrollHeight, clientHeight }) => [
+    scrollWidth - clientWidth,
+    scrollHeight - clientHeight,
+  ])
+  assert.deepEqual(cut, [0, 0], 'a long post leaves the name whole')
+
   const points = await openClassTool(room, '学生积分')
   await points.getByRole('tab', { name: '积分统计' }).click()
   for (const name of ['王芳 1号', '王芳 7号', '王芳（大）']) await points.getByRole('rowheader', { name, exact: true }).waitFor()

@@ -8,6 +8,7 @@ import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
+import { jointedName } from '../../../page-kit/jointed-name'
 import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import { type WeeklyDutyRow, weeklyDutyRows } from '../../shared/class-posts'
 
@@ -67,9 +68,8 @@ function renderDutyTable(rows: readonly WeeklyDutyRow[]): void {
 }
 
 function renderPupil(name: string, task: string) {
-  const lines = nameLines(name)
-  const size = `--lines: ${lines.length}; --width: ${Math.max(...lines.map(nameWidth))}`
-  return html`<li><b style=${size}>${lines[0]}${lines.slice(1).map((line) => html`<br>${line}`)}</b><span title=${task}>${task}</span></li>`
+  const size = `--flat: ${nameWidth(name)}; --parted: ${Math.max(...nameLines(name).map(nameWidth))}`
+  return html`<li><b style=${size}>${jointedName(name)}</b><span title=${task}>${task}</span></li>`
 }
 
 function updateSummary(rows: readonly WeeklyDutyRow[]): void {
