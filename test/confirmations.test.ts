@@ -88,6 +88,29 @@ test('a question waits for the end of slides, and its countdown stands still whi
   assert.deepEqual(confirmed(), ['timeout_default'])
 })
 
+test('a question that slides have moved into a break takes no silence there for an answer, but in the next lesson', async () => {
+  const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
+  const { school } = room
+  const confirmed = () => school.attendanceConfirmation.onDesk(school.classId).map(({ source }) => source)
+  await school.connected()
+  school.timetable.beginLesson()
+  await planConfirmation(room, AFTERNOON)
+  const slides = join(room.userData, '..', SLIDES)
+  writeFileSync(slides, '')
+  await room.letPass(7 * MINUTE)
+  assert.equal(await room.screen.locator('iframe[data-page="scheduled-attendance"]').count(), 0)
+  // The break lasts for ten minutes.
+  school.timetable.endLesson(7)
+  rmSync(slides)
+  await room.letPass(3 * MINUTE)
+  const popup = await room.page('scheduled-attendance')
+  await popup.getByText('课间不计时，上课后继续').waitFor()
+  await room.letPass(3.5 * MINUTE)
+  assert.deepEqual(confirmed(), [])
+  await room.letPass(7 * MINUTE, () => confirmed().length > 0)
+  assert.deepEqual(confirmed(), ['timeout_default'])
+})
+
 test('a class whose PC was switched on without the school is asked once that is back', async (context) => {
   let ahead = 0
   const school = await startSchool({ now: () => Date.now() + ahead })

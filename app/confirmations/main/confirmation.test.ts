@@ -240,17 +240,19 @@ test('a question that was a moment late for want of the school comes in the less
   assert.deepEqual([room.task()?.session, room.confirmation.ready().task.isLate], ['morning', false])
 })
 
-test('a question whose page was still loading when slides began comes after them', async (context) => {
-  const room = openClass(context)
-  await room.pass(MINUTE)
-  assert.equal(room.windows(), 1)
-  room.rest('disturbs')
-  await room.pass(10 * MINUTE)
-  assert.equal(room.windows(), 0)
-  room.rest(undefined)
-  await room.pass(1000)
-  assert.equal(room.task()?.session, 'morning')
-})
+for (const isSeen of [false, true])
+  test(`a question that slides have ${isSeen ? 'taken away' : 'kept from coming up'} comes after them, late`, async (context) => {
+    const room = openClass(context)
+    await room.pass(MINUTE)
+    assert.equal(room.windows(), 1)
+    if (isSeen) assert.equal(room.confirmation.ready().task.isLate, false)
+    room.rest('disturbs')
+    await room.pass(10 * MINUTE)
+    assert.equal(room.windows(), 0)
+    room.rest(undefined)
+    await room.pass(1000)
+    assert.deepEqual([room.task()?.session, room.confirmation.ready().task.isLate], ['morning', true])
+  })
 
 test('each session is asked once, and what stands there unanswered keeps the next one waiting', async (context) => {
   const room = openClass(context)

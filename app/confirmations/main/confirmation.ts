@@ -166,9 +166,11 @@ export function createConfirmation<
     popup.show(window)
     if (!popup.isUp(shown)) refuse(words.notShown)
     shown.isShown = true
-    if (task.session) task.isLate ||= schedule.isLate(record, task.date, task.session)
+    const { date, session } = task
+    const isReal = session !== null && !task.preview
+    if (isReal) task.isLate ||= schedule.isLate(record, { date, session })
     rules.shown(shown)
-    if (task.session && !task.preview) noteFired(record, task.date, task.session)
+    if (isReal) noteFired(record, date, session)
     keep(shown)
     return shown
   }

@@ -6,7 +6,7 @@ import { type DailyPlan, isPartOf } from '../shared/daily-plan'
 import type { ClassRecord } from './class-records'
 
 const RETRY_MS = 30_000
-/** Until then, a question that could not be opened at once counts as in time. */
+/** Until then, a question that does not come up at once counts as in time. */
 const LATE_MS = 5 * 60_000
 const KEPT_MS = 30 * 86_400_000
 
@@ -33,7 +33,7 @@ export function createSchedule<
 
   const isAsked = ({ kept }: OwnRecord, { key }: DueSession) => Boolean(kept.fired[key]) || kept.passed.includes(key)
   const waitingIn = ({ kept }: OwnRecord) => kept.waiting as DueSession<Session>[]
-  const isLate = ({ kept }: OwnRecord, { date, session }: DueSession<Session>) =>
+  const isLate = ({ kept }: OwnRecord, { date, session }: Pick<DueSession<Session>, 'date' | 'session'>) =>
     clock.now() >= chinaMoment(date, kept.config.plans[session].time) + LATE_MS
 
   /**
@@ -55,6 +55,9 @@ export function createSchedule<
 
   return {
     withoutOld,
+
+    /** Whether it is well past a session's time. */
+    isLate,
 
     /** Notes that a session has had its popup, which does not come by itself any more. */
     noteFired({ kept, file }: OwnRecord, date: string, session: Session): void {
@@ -80,10 +83,6 @@ export function createSchedule<
       kept.waiting = [...kept.waiting.filter(({ key }) => key !== due.key), { ...due, isMissed: true }]
       void file.save()
     },
-
-    /** Whether a session comes up later than its time because it could not be opened. */
-    isLate: (record: OwnRecord, date: string, session: Session) =>
-      waitingIn(record).some((each) => each.isMissed && each.date === date && each.session === session && isLate(record, each)),
 
     /** Returns the session to ask about now, and notes that it is tried: if that fails, it comes again a little later. */
     next(record: OwnRecord): DueSession<Session> | undefined {

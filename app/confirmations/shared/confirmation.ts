@@ -11,7 +11,7 @@ export interface ConfirmationTask<Session extends string = string> {
   session: Session | null
   /** Whether it is a preview from 设置中心, of which nothing is stored or sent. */
   preview: boolean
-  /** The school could not be reached at its time, and somebody else may be in the room by now, or nobody. */
+  /** It has come up well after its time: somebody else may be in the room by now, or nobody. */
   isLate?: boolean
 }
 
