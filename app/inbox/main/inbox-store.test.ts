@@ -26,13 +26,13 @@ const ids = ({ messages }: ReturnType<typeof createInboxStore>) => messages().ma
 test('what was deleted stays away, over a restart too, though the school goes on listing it', (context) => {
   const { start, enter } = open(context)
   const first = start()
-  assert.equal(first.merge([message(1), message(3), message(2)]), true)
+  assert.equal(first.merge([message(1), message(3), message(2)]), 'new')
   assert.deepEqual(ids(first), [3, 2, 1])
   assert.equal(first.remove(['message:2', 'message:9']), 1)
   first.close()
 
   const store = start()
-  assert.equal(store.merge([message(3), message(2)]), false)
+  assert.equal(store.merge([message(3), message(2)]), undefined)
   assert.deepEqual(ids(store), [3, 1])
   enter(8)
   assert.deepEqual(ids(store), [])
@@ -41,7 +41,8 @@ test('what was deleted stays away, over a restart too, though the school goes on
 test('the school’s list adds to what a message said itself, and takes nothing away', (context) => {
   const store = open(context).start()
   store.merge([message(1, { title: '通知', fileSize: 5 })])
-  assert.equal(store.merge([message(1, { content: '改到下午' })]), true)
+  // Nobody who reads an earlier page is told of a new message.
+  assert.equal(store.merge([message(1, { content: '改到下午' })]), 'changed')
   const [found] = store.messages()
   assert.deepEqual([found?.title, found?.content, found?.fileSize], ['通知', '改到下午', 5])
 })

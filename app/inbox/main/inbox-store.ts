@@ -66,21 +66,24 @@ export function createInboxStore({
       return inbox ? ordered(inbox) : []
     },
 
-    /** Adds messages, the oldest first, or what is new about them; those that were deleted stay away. Says whether anything changed. */
-    merge(found: readonly InboxMessageRecord[]): boolean {
+    /**
+     * Adds messages, the oldest first, or what is new about them; those that were deleted stay away. Says whether any message is new,
+     * or else whether anything changed.
+     */
+    merge(found: readonly InboxMessageRecord[]): 'new' | 'changed' | undefined {
       const inbox = own()
-      if (!inbox) return false
-      let isChanged = false
+      if (!inbox) return undefined
+      let change: 'new' | 'changed' | undefined
       for (const message of found) {
         if (inbox.deleted.has(message.id)) continue
         const known = inbox.messages.get(message.id)
         const next = known ? completed(known, message) : message
         if (known && JSON.stringify(known) === JSON.stringify(next)) continue
         inbox.messages.set(message.id, next)
-        isChanged = true
+        if (change !== 'new') change = known ? 'changed' : 'new'
       }
-      if (isChanged) changed(inbox)
-      return isChanged
+      if (change) changed(inbox)
+      return change
     },
 
     /** Notes that the school has the class's answer to the message with this id of the school. Says whether anything changed. */

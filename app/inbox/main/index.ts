@@ -42,8 +42,8 @@ export function createInbox(
     const before = history
     history = answer.success ? 'known' : 'failed'
     const listed = answer.success ? rows(answer.data).flatMap((row) => readHistoryRow(row) ?? []) : []
-    const isNew = store.merge(listed.reverse())
-    if (isNew || history !== before) tellPages(isNew)
+    const change = store.merge(listed.reverse())
+    if (change || history !== before) tellPages(change === 'new')
   }
 
   /**
@@ -98,7 +98,8 @@ export function createInbox(
   broadcast.deliverTo({
     keepInInbox(message) {
       const record = inboxMessage(message)
-      if (store.merge([record])) tellPages(true)
+      const change = store.merge([record])
+      if (change) tellPages(change === 'new')
       return store.settle()
     },
   })
