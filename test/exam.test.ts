@@ -17,11 +17,10 @@ const openExam = () => openClassTool(room, '考试大屏', '课堂应用')
 const pass = (minutes: number) => passTime(room.client.process, minutes * 60_000)
 const press = (exam: Frame, name: string) => exam.getByRole('button', { name, exact: true }).click()
 
-/** The buttons come when the screen is touched, and stay as long as one of them has the focus. */
+/** The buttons come with any key, and stay as long as somebody goes through them with the keyboard. */
 async function touch(exam: Frame, name: string) {
-  await exam.getByRole('heading', { level: 1 }).click()
   const button = exam.getByRole('button', { name, exact: true })
-  await button.focus()
+  await button.press('Shift')
   await button.click()
 }
 
@@ -98,6 +97,16 @@ test('a running exam gives way to a new one only when somebody confirms that, an
   await touch(exam, '结束考试')
   await press(exam, '确认')
   await exam.getByText('请停止作答').waitFor()
+  await touch(exam, '返回设置')
+})
+
+test('the buttons leave the screen again after one was pressed, though the mouse stays there', async () => {
+  const exam = await openExam()
+  await press(exam, '全屏预览')
+  await exam.getByRole('heading', { level: 1 }).click()
+  await press(exam, '开启摄像头')
+  await exam.getByRole('button', { name: '关闭摄像头' }).first().waitFor()
+  await exam.waitForFunction(() => getComputedStyle(document.querySelector('.controls') as Element).opacity === '0')
   await touch(exam, '返回设置')
 })
 

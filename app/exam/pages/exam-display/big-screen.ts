@@ -34,7 +34,9 @@ export function createBigScreen({ camera, back, toggleFullScreen, extend, end }:
   }
   document.addEventListener('pointerdown', showControls)
   document.addEventListener('keydown', showControls)
-  document.addEventListener('pointermove', ({ clientY }) => clientY > innerHeight - CONTROLS_REACH && showControls())
+  document.addEventListener('pointermove', ({ clientY, target }) => {
+    if (clientY > innerHeight - CONTROLS_REACH || (target as Element).closest('.controls')) showControls()
+  })
   window.addEventListener('resize', () => place && moveTo(place))
 
   const panel = () => document.querySelector<HTMLElement>('.camera-panel')
