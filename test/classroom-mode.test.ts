@@ -103,7 +103,14 @@ test('a teacher starts, follows and ends sessions from afar, and hears why one w
   await session.getByRole('tab', { name: '早读' }).click()
   await session.getByText('语文第一单元《春》').waitFor()
   // Nobody has to turn the pages of a long vocabulary all the time.
-  classroomMode.write('reading', 'university /ˌjuːnɪˈvɜːsəti/  '.repeat(60))
+  const vocabulary = 'university /ˌjuːnɪˈvɜːsəti/  '.repeat(60)
+  classroomMode.write('reading', vocabulary)
+  await session.getByText(/^1 \/ [2-4]$/).waitFor()
+  // Another text begins at its first page.
+  classroomMode.write('noon', vocabulary)
+  await press(session, '下一页')
+  await session.getByText(/^2 \/ [2-4]$/).waitFor()
+  await session.getByRole('tab', { name: '午读' }).click()
   await session.getByText(/^1 \/ [2-4]$/).waitFor()
   classroomMode.plan('reading', { start: '07:10', enabled: true })
   await press(session, '最小化')

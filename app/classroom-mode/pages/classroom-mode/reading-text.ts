@@ -46,6 +46,8 @@ interface TextRoom {
 export function createReadingText({ changed, say, parts }: { changed: () => void; say: (text: string) => void; parts: BoardParts }) {
   let contents: ClassroomContents = {}
   let page = 0
+  /** Whose page that is: another mode begins at its first one. */
+  let turnedIn: ClassroomMode | undefined
   let rooms: readonly TextRoom[] = []
   let draft: { mode: ClassroomMode; text: string; before: ClassroomContents[ClassroomMode] } | undefined
   let isSaving = false
@@ -118,7 +120,8 @@ export function createReadingText({ changed, say, parts }: { changed: () => void
         pages: readingPages(words, columns, lines, nameWidth),
       }))
       const { size, pages } = ways.find(({ pages, most }) => pages.length <= most) ?? ways[ways.length - 1] ?? { size: 40, pages: [words] }
-      page = Math.min(page, pages.length - 1)
+      page = mode === turnedIn ? Math.min(page, pages.length - 1) : 0
+      turnedIn = mode
       const turn = (by: number) => () => {
         page += by
         changed()
