@@ -43,6 +43,21 @@ test('answers are shown with their questions, and as they are where no question 
   )
 })
 
+test('a time is shown as it is in the classroom, whichever way the school writes it', () => {
+  const { activeTasks, history } = readOverview({
+    activeTasks: [{ deadline: '2027-03-12T09:00:00.000Z' }, { deadline: '3月12日 17:00' }, { deadline: null }],
+    history: [{ submitted_at: '2027-03-11T16:30:00.000Z' }, { submitted_at: '2027-03-12 08:05:30' }],
+  })
+  assert.deepEqual(
+    activeTasks.map(({ deadline }) => deadline),
+    ['2027/03/12 17:00', '3月12日 17:00', ''],
+  )
+  assert.deepEqual(
+    history.map(({ submittedAt }) => submittedAt),
+    ['2027/03/12 00:30', '2027-03-12 08:05:30'],
+  )
+})
+
 test('a pupil is sent with the seat’s number, or else with its place', () => {
   const layout = { seats: [{ student_id: 7, row_number: 3, col_number: 4 }] }
   assert.deepEqual(seatOf({ id: '7', record: {} }, layout), { label: '3-4', number: '3-4' })

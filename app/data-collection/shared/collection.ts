@@ -1,5 +1,6 @@
 import { seatNumber } from '../../class-data/shared/seat-grid-layout'
 import { readSeats } from '../../class-data/shared/seat-plan'
+import { recordTime } from '../../desktop/shared/china-time'
 import { type Fields, fields, first, firstText, isTrue, list, text } from '../../desktop/shared/read'
 
 /** One question of a form. */
@@ -65,7 +66,7 @@ export const readTask = (value: unknown): DataCollectionTask => ({
   id: first(value, 'id') as string | number,
   title: firstText(value, 'title'),
   description: firstText(value, 'description'),
-  deadline: firstText(value, 'deadline'),
+  deadline: recordTime(first(value, 'deadline')),
   fields: readFields(fields(value).fields),
 })
 
@@ -97,7 +98,7 @@ function readHistoryItem(item: unknown): DataCollectionHistoryItem {
     seatNumber: firstText(item, 'seat_number'),
     role: ROLES.get(role) ?? role,
     answers: answersText(readFields(task_fields), fields(response_data)),
-    submittedAt: firstText(item, 'submitted_at'),
+    submittedAt: recordTime(first(item, 'submitted_at')),
   }
 }
 

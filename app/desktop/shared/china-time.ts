@@ -55,10 +55,19 @@ function momentOf(value: unknown): number {
   return Date.UTC(year, month - 1, day, hour, minute, second) - OFFSET_MS
 }
 
+const hasZone = (time: string) => /(?:Z|[+-]\d{2}:\d{2})$/.test(time)
+
+/** A record's time in China, for people to read. A text without a zone is one already, and kept as it stands. */
+export function recordTime(value: unknown): string {
+  const given = text(value)
+  const at = hasZone(given) ? parseTime(given) : Number.NaN
+  return Number.isNaN(at) ? given : chinaDateTime(at).slice(0, 16)
+}
+
 /** The China date of a record's date or time. A text without a zone is one already, and kept as it stands. */
 export function recordDate(value: unknown): string {
   const given = text(value)
-  if (!/(?:Z|[+-]\d{2}:\d{2})$/.test(given)) return given.slice(0, 10)
+  if (!hasZone(given)) return given.slice(0, 10)
   const at = parseTime(given)
   return Number.isNaN(at) ? '' : chinaDate(at)
 }
