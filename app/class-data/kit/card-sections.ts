@@ -11,7 +11,7 @@ export function cardSections(sections: readonly { name?: string; pupils: readonl
   return html`<div class="card-sections" style="--across: ${across}; --columns: ${columns}; --card-height: ${cardHeight}">
     ${sections.map(
       ({ name, pupils }) => html`<section>
-        ${name ? html`<h3>${name}<small>${pupils.length}人</small></h3>` : nothing}
+        ${name ? html`<h3><span class="one-line" title=${name}>${name}</span><small>${pupils.length}人</small></h3>` : nothing}
         <div class="cards">${inNumberOrder(pupils).map(card)}</div>
       </section>`,
     )}
