@@ -60,7 +60,7 @@ export function openFakeScreen() {
     show(message, { turn, patienceMs }) {
       patience.push(patienceMs)
       const window = show(message)
-      if (window && !hangs) queueMicrotask(() => load(window, turn))
+      if (window) follow(window, turn)
       return window
     },
     isQuiting: () => quiting,
@@ -78,26 +78,29 @@ export function openFakeScreen() {
     return isOnPhone ? 'phone' : undefined
   }
 
-  function load(window: FakeWindow, turn: MessageTurn) {
-    if (window.isDestroyed()) return
+  function follow(window: FakeWindow, turn: MessageTurn) {
     const { title } = window.message
     const waiting = () => queue.waitingFor(window)
     const following = turn.follow(
       () => ({ hiddenBy: hiddenBy(window), goesOn: window.film.isPlaying(), waiting: waiting() }),
-      ({ leftMs, isOver, film }) => {
-        countdowns.set(title, { endsAt: clock.now() + leftMs, waiting: waiting() })
+      ({ endsAt, isOver, film }) => {
+        countdowns.set(title, { endsAt, waiting: waiting() })
         if (film && window.film[film]()) note(`${title} ${film}s`)
-        if (turn.givesWay()) queue.release(window)
+        if (turn.givesWay() || window.isPutAside) queue.release(window)
         if (isOver) window.destroy()
       },
     )
-    looks.set(window, following.look)
     window.once('closed', () => {
       following.stop()
       looks.delete(window)
     })
-    turn.begin()
-    look()
+    if (hangs) return
+    queueMicrotask(() => {
+      if (window.isDestroyed()) return
+      looks.set(window, following.look)
+      turn.begin()
+      look()
+    })
   }
 
   return {

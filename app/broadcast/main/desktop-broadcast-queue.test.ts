@@ -104,6 +104,20 @@ test('a message whose page has died before anybody saw it comes once more', asyn
   assert.deepEqual(screen.log, ['0 A', '0 -A', '0 B', '10000 -B', '10000 A', '10000 -A'])
 })
 
+test('a banner whose page dies before its second turn does not come again and again', async () => {
+  const screen = openFakeScreen()
+  screen.send('A', { popupDuration: 50 })
+  screen.send('B', { popupDuration: 20 })
+  await screen.clock.advance(40_000)
+  screen.hang(true)
+  await screen.clock.advance(10_000)
+  for (let times = 0; times < 3; times++) {
+    screen.close('A')
+    await screen.clock.settle()
+  }
+  assert.deepEqual(screen.log.slice(3), ['50000 -B', '50000 A again after 30000', '50000 -A'])
+})
+
 test('a message whose page does not come up on a busy PC is kept, holds up no other, and is tried again', async () => {
   const screen = openFakeScreen()
   screen.hang(true)

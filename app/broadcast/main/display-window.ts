@@ -114,11 +114,12 @@ export function openDisplayWindow(
   let told = ''
   return {
     window,
-    /** Tells the page how long its message stays, and how many wait. While its time stands still it is told anew, so that its seconds do too. */
-    tellLeft(leftMs: number, waiting: number): void {
-      const now = `${clock.steadyNow() + leftMs} ${waiting}`
+    /** Tells the page when its message leaves, by the steady clock, and how many wait. While its time stands still it is told anew, so that its seconds do too. */
+    tellEnd(endsAt: number, waiting: number): void {
+      const now = `${endsAt} ${waiting}`
       if (told === now) return
       told = now
+      const leftMs = endsAt - clock.steadyNow()
       if (page === 'daily-safety-display') announcer.pushToWindow(window, 'broadcast-display-deadline', clock.now() + leftMs)
       else announcer.pushToWindow(window, 'broadcast-close-countdown', { seconds: Math.ceil(leftMs / 1000), waiting })
     },

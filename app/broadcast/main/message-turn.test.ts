@@ -114,6 +114,20 @@ const secondsOf = (at: string) => at.split(':').reduce((minutes, seconds) => Num
 const withMinutes = (line: string) =>
   line.replace(/^\d+/, (ms) => `${Math.floor(Number(ms) / 60_000)}:${String(Math.round((Number(ms) / 1000) % 60)).padStart(2, '0')}`)
 
+test('a message tells the same end for as long as its time runs, however slow the PC is', () => {
+  let now = 0
+  const ends = new Set<number>()
+  // Each time that somebody asks, a moment has passed.
+  const turn = createMessageTurn({ clock: { steadyNow: () => now++, after: () => () => {} }, ownMs: 300_000 })
+  const { look } = turn.follow(
+    () => ({}),
+    ({ endsAt }) => ends.add(endsAt),
+  )
+  turn.begin()
+  for (now of [1000, 2000, 3000]) look()
+  assert.equal(ends.size, 1)
+})
+
 test('a film does not begin the next morning by itself on a PC that was asleep', () => {
   let now = 0
   const turn = createMessageTurn({ clock: { steadyNow: () => now, after: () => () => {} }, ownMs: 300_000 })

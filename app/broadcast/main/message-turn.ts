@@ -26,8 +26,8 @@ export interface Sight {
 export interface TurnState {
   /** Its time runs now. */
   runs: boolean
-  /** How long the message stays where it is, once its time runs. */
-  leftMs: number
+  /** When the message leaves its place if its time runs from now on, by the steady clock. */
+  endsAt: number
   /** The message leaves the screen now, for good or until its turn comes again. */
   isOver: boolean
   /** What the message's film is to do now, if it has one. */
@@ -67,6 +67,7 @@ export function createMessageTurn({
   let coveredSince = 0
   let isFilmStopped = false
 
+  const givesWay = () => watchedMs >= ownMs
   const isFilmOn = () => sight.goesOn === true && watchedMs < LONGEST_FILM_MS
 
   /** Counts what has passed since the last look, by what was seen then. */
@@ -109,10 +110,10 @@ export function createMessageTurn({
     if (!isCovered(next)) noteSeen()
     const leftMs = Math.max(0, next.waiting ? Math.min(restMs, BANNER_ROTATION_MS - spentMs) : restMs)
     const runs = hasBegun && !isCovered(next) && !isFilmOn()
-    const isForgotten = isCovered(next) && watchedMs >= ownMs && now - coveredSince > FORGOTTEN_AFTER_MS
+    const isForgotten = isCovered(next) && givesWay() && now - coveredSince > FORGOTTEN_AFTER_MS
     const isOver = (runs && leftMs === 0) || isForgotten
     comesBack = runs && isOver && restMs >= SHORTEST_REST_MS
-    return { runs, leftMs, isOver, film }
+    return { runs, endsAt: now + leftMs, isOver, film }
   }
 
   return {
@@ -125,12 +126,14 @@ export function createMessageTurn({
     follow(see: () => Sight, tell: (state: TurnState) => void) {
       lookedAt = clock.steadyNow()
       hasBegun = false
+      comesBack = false
       spentMs = 0
       let cancel = () => {}
       function lookNow(): void {
         cancel()
         const state = look(see())
-        cancel = clock.after(state.runs && !state.isOver ? Math.min(state.leftMs, LOOK_EVERY_MS) : LOOK_EVERY_MS, lookNow)
+        const leftMs = Math.max(0, state.endsAt - clock.steadyNow())
+        cancel = clock.after(state.runs && !state.isOver ? Math.min(leftMs, LOOK_EVERY_MS) : LOOK_EVERY_MS, lookNow)
         tell(state)
       }
       return { look: lookNow, stop: () => cancel() }
@@ -144,8 +147,8 @@ export function createMessageTurn({
     isSeen: () => isSeen,
     /** Whether the message has only made room, and still has a rest of its time. */
     comesBack: () => comesBack,
-    /** Whether others may come in front of it: its film has gone on for the message's own time, or somebody has minimised it. */
-    givesWay: () => watchedMs >= ownMs || sight.hiddenBy === 'people',
+    /** Whether others may come in front of it: its film has gone on for the message's own time. */
+    givesWay,
     /** How much of its time the message has had. */
     spentMs: () => ownMs - restMs,
   }
