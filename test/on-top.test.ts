@@ -39,7 +39,7 @@ test('the question who is there stays in front of a countdown that fills the scr
   assert.deepEqual(confirmed(), ['timeout_default'])
 })
 
-test('the question who is there comes in front of a film that has had its time, and stays there even if somebody touches that', async () => {
+test('the question who is there comes in front of a film that has had its time, which waits for the answer, even if somebody touches it', async () => {
   const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
   await room.school.connected()
   const { comes } = await planConfirmation(room, { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' })
@@ -47,11 +47,16 @@ test('the question who is there comes in front of a film that has had its time, 
   const page = await room.page('fullscreen')
   await page.locator('video').evaluate((film: HTMLVideoElement) => Object.assign(film, { loop: true }))
   await page.locator('.goes-on').waitFor()
+  const isPaused = (is: boolean) => page.waitForFunction((is) => document.querySelector('video')?.paused === is, is)
   await comes()
-  await (await room.page('scheduled-attendance')).getByText('距默认全勤还有').waitFor()
+  const question = await room.page('scheduled-attendance')
+  await question.getByText('距默认全勤还有').waitFor()
   await room.screen.mouse.click(40, 500)
   assert.equal(await inSight(room, 'scheduled-attendance'), 'scheduled-attendance')
-  await page.locator('.goes-on').waitFor()
+  await isPaused(true)
+  await question.locator(READY).getByRole('button', { name: '是，已经到齐' }).click()
+  await question.getByRole('button', { name: '完成，关闭窗口' }).click()
+  await isPaused(false)
 })
 
 test('a popup and a banner stay in front of a message that fills the screen, even if somebody touches that', async () => {

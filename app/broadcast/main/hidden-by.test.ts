@@ -8,27 +8,31 @@ import { hiddenBy } from './hidden-by'
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 }
 
 type Message = Parameters<typeof hiddenBy>[0]
+type Look = Partial<Message> & { isMinimized?: boolean; givesWay?: boolean; bounds?: Rectangle }
 
-const message = (page: Message['page'], more: Partial<Message> & { isMinimized?: boolean; bounds?: Rectangle } = {}): Message => ({
+const message = (page: Message['page'], { isMinimized = false, givesWay = false, bounds = SCREEN, ...more }: Look = {}): Message => ({
   page,
   priority: 'immediate',
   isUp: true,
-  window: { isMinimized: () => more.isMinimized ?? false, getBounds: () => more.bounds ?? SCREEN } as BrowserWindow,
+  turn: { givesWay: () => givesWay },
+  window: { isMinimized: () => isMinimized, getBounds: () => bounds } as BrowserWindow,
   ...more,
 })
 
+const question: Appearance = { kind: 'confirmation', origin: 'local', state: 'shown' }
+const phoneAt = (place: Rectangle): Appearance => ({ kind: 'call', origin: 'live', state: 'shown', place })
+
 /** What hides the first of these messages, each of which lies above those before it. */
-function hidesFirst(all: readonly [Message, ...Message[]], phone?: Rectangle) {
+function hidesFirst(all: readonly [Message, ...Message[]], ...appearances: Appearance[]) {
   const above = all.slice(1).flatMap(({ isUp, window }) => (isUp && !window.isMinimized() ? window : []))
-  const appearances: Appearance[] = phone ? [{ kind: 'call', origin: 'live', state: 'shown', place: phone }] : []
   return hiddenBy(all[0], all, { layers: { seenAbove: () => above }, stage: { now: () => appearances } } as unknown as Core)
 }
 
-test('a message is hidden by what fills the screen in front of it, by the phone on its words, and by people', () => {
+test('a message is hidden by what fills the screen in front of it, by a question, by the phone on its words, and by people', () => {
   const film = message('fullscreen')
   const reminder = message('fullscreen', { priority: 'local-recurring' })
   const banner = message('banner', { bounds: { ...SCREEN, height: 150 } })
-  const phone = { x: 600, y: 140, width: 600, height: 700 }
+  const phone = phoneAt({ x: 600, y: 140, width: 600, height: 700 })
   const cases: [what: string, hiddenBy: ReturnType<typeof hiddenBy>, expected: ReturnType<typeof hiddenBy>][] = [
     ['alone', hidesFirst([film]), undefined],
     ['below a banner', hidesFirst([film, banner]), undefined],
@@ -37,9 +41,11 @@ test('a message is hidden by what fills the screen in front of it, by the phone 
     ['below one that was minimised', hidesFirst([film, message('fullscreen', { isMinimized: true })]), undefined],
     ['minimised itself', hidesFirst([message('fullscreen', { isMinimized: true }), film], phone), 'people'],
     ['a reminder below a message, which would be no news later', hidesFirst([reminder, film]), undefined],
+    ['a text behind a question that was there before', hidesFirst([film], question), undefined],
+    ['a film that has had its time, behind a question', hidesFirst([message('fullscreen', { givesWay: true })], question), 'question'],
     ['below the phone', hidesFirst([film], phone), 'phone'],
     ['a banner of which the phone covers the lower edge', hidesFirst([banner], phone), undefined],
-    ['a banner below the whole phone', hidesFirst([banner], SCREEN), 'phone'],
+    ['a banner below the whole phone', hidesFirst([banner], phoneAt(SCREEN)), 'phone'],
   ]
   for (const [what, hidden, expected] of cases) assert.equal(hidden, expected, what)
 })

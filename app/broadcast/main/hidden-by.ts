@@ -2,13 +2,14 @@ import type { BrowserWindow } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { overlap } from '../../desktop/main/window-bounds'
 import { type DisplayPage, fillsScreen } from './display-window'
-import type { Sight } from './message-turn'
+import type { MessageTurn, Sight } from './message-turn'
 
 interface Message {
   page: DisplayPage
   window: BrowserWindow
   priority: 'immediate' | 'local-recurring'
   isUp: boolean
+  turn: Pick<MessageTurn, 'givesWay'>
 }
 
 /** The messages that fill the screen and were opened after this one. `all` has them in that order. */
@@ -21,8 +22,9 @@ export function hiddenBy<One extends Message>(
   all: readonly One[],
   { layers, stage }: Pick<Core, 'layers' | 'stage'>,
 ): Sight['hiddenBy'] {
-  const { page, window, priority } = message
+  const { page, window, priority, turn } = message
   if (window.isMinimized()) return 'people'
+  const appearances = stage.now()
 
   // A reminder ends in its time, whatever covers it: later it would be no news.
   if (fillsScreen(page) && priority === 'immediate') {
@@ -30,9 +32,11 @@ export function hiddenBy<One extends Message>(
     // Its film does not go on for the moment until the next one is there.
     const isComing = openedSince(message, all).some(({ isUp }) => !isUp)
     if (isComing || all.some((one) => fillsScreen(one.page) && above.includes(one.window))) return 'message'
+    // Its film would drown what the class answers.
+    if (turn.givesWay() && appearances.some(({ kind }) => kind === 'confirmation')) return 'question'
   }
 
-  const phone = stage.now().find(({ kind }) => kind === 'call')?.place
+  const phone = appearances.find(({ kind }) => kind === 'call')?.place
   const { height, ...place } = window.getBounds()
   // On a small screen, the phone always reaches a little over the lower edge of a banner, which can still be read.
   const words = { ...place, height: page === 'banner' ? height / 2 : height }

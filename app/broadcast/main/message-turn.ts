@@ -14,8 +14,8 @@ const LOOK_EVERY_MS = 1000
 
 /** What is seen of a message on the screen. */
 export interface Sight {
-  /** What hides it: another message that fills the screen, the phone, or people who have minimised it. */
-  hiddenBy?: 'message' | 'phone' | 'people'
+  /** What hides it: another message that fills the screen, a question in front of its film, the phone, or people who have minimised it. */
+  hiddenBy?: 'message' | 'question' | 'phone' | 'people'
   /** Its film plays, or its long picture has yet to be read to its end. */
   goesOn?: boolean
   /** How many others wait for its place, which it then shares with them. */
@@ -35,7 +35,8 @@ export interface TurnState {
 }
 
 /** Whether the class has yet to read it. Whoever minimises a message does not want it. */
-const isCovered = ({ hiddenBy }: Sight) => hiddenBy === 'message' || hiddenBy === 'phone'
+const isCovered = (sight: Sight) => sight.hiddenBy !== undefined && !isMinimized(sight)
+const isMinimized = ({ hiddenBy }: Sight) => hiddenBy === 'people'
 
 export type MessageTurn = ReturnType<typeof createMessageTurn>
 
@@ -90,9 +91,10 @@ export function createMessageTurn({
     const isLate = now - coveredSince > LONGEST_BREAK_MS
     const wasStopped = isFilmStopped
     // During a call, the line of sounds holds films back, and lets them go on.
-    isFilmStopped = next.hiddenBy === 'message' || next.hiddenBy === 'people' || (next.hiddenBy === 'phone' && isLate)
-    if (isFilmStopped) return wasStopped && next.hiddenBy === sight.hiddenBy ? undefined : 'pause'
-    return wasStopped && sight.hiddenBy !== 'people' && !isLate ? 'play' : undefined
+    isFilmStopped = next.hiddenBy !== undefined && (next.hiddenBy !== 'phone' || isLate)
+    // Said again, it keeps the film from going on by itself.
+    if (isFilmStopped) return wasStopped && isMinimized(next) === isMinimized(sight) ? undefined : 'pause'
+    return wasStopped && !isMinimized(sight) && !isLate ? 'play' : undefined
   }
 
   function noteSeen(): void {
