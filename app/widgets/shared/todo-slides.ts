@@ -5,6 +5,7 @@ const PAGE_LENGTH = 85
 /** As much as a page has room for, where a text has many short lines. */
 const ROWS = 7
 const ROW_LENGTH = 18
+const ROWS_OF_GREETING = 2
 /** A page is not cut shorter than this for the sake of a good place. */
 const LEAST_LENGTH = 52
 
@@ -44,11 +45,16 @@ export function paginateContent(content: string): string[] {
   return pages
 }
 
+/** The lines that a page has room for. A long paragraph begins on it all the same, where only a greeting stands above. */
 function firstLines(text: string): string {
   const lines = text.split('\n')
   let rows = 0
-  const end = lines.findIndex((line) => (rows += Math.ceil(line.length / ROW_LENGTH) || 1) > ROWS)
-  return end > 0 ? lines.slice(0, end).join('\n') : text
+  for (const [index, line] of lines.entries()) {
+    const above = rows
+    rows += Math.ceil(line.length / ROW_LENGTH) || 1
+    if (rows > ROWS) return above > ROWS_OF_GREETING ? lines.slice(0, index).join('\n') : text
+  }
+  return text
 }
 
 /** The first page of a text, cut where a line, a sentence or a name ends, if that is far enough. */
