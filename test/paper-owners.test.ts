@@ -292,8 +292,12 @@ test('a class of ten hands in by the order of its seats, with all that happens m
   await told('这是李沐辰的作业吗？是就再按一次“手动补拍”')
   await lay(page, 0)
   await handIn(2, '2号 李沐辰')
-  // One is absent, and the next one's sheet lay upside down.
-  await press(page, '跳过当前学生')
+  // One is absent, as the next one notices who reads that name, and whose sheet lay upside down besides.
+  await lay(page, 0)
+  await handIn(4, '3号 张雨桐')
+  await press(page, '重拍上一份')
+  await told('3号 张雨桐')
+  await press(page, '没有交')
   await lay(page, 0)
   await handIn(4, '4号 刘子墨')
   await press(page, '重拍上一份')
@@ -362,7 +366,7 @@ test('a class of ten hands in by the order of its seats, with all that happens m
   }
   const counted = (await owners(room, page)).filter(([, name]) => name)
   assert.deepEqual(Object.fromEntries(counted), names)
-  assert.deepEqual([counted.length, papersOn(room).length], [9, 12])
+  assert.deepEqual([counted.length, papersOn(room).length], [9, 13])
 })
 
 test('a sheet that lies there when the collecting begins is taken for nothing, and later ones are photographed once each', async () => {

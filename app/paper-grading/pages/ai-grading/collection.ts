@@ -89,7 +89,8 @@ export const moveSeat = (action: SeatAction, studentId = '') =>
     ? Promise.resolve()
     : act(async () => {
         takeProgress(await call('seat-action', { action, studentId, sessionId: session()?.id ?? '' }))
-        turnChanged({ isRetaken: page.progress?.collection?.isRetake })
+        // Where one had not handed in, the photo showed the sheet of the next one, who lays it down again.
+        turnChanged({ isRetaken: action === 'release' || page.progress?.collection?.isRetake })
       })
 
 /** Adds a photo that was taken elsewhere, whatever lies under the camera. */
