@@ -32,11 +32,11 @@ function createSync(
     '/paper-grading/submissions': () => ({ id: next++, version: 1 }),
     '/paper-grading/sync': () => ({ items: [] }),
   }
-  const sessions = createPaperGradingSessions({ ...papers, archive, grading, changed() {} })
+  const sessions = createPaperGradingSessions({ ...papers, archive, grading, changed: () => sync.schedule() })
   const sync = createPaperGradingSync({
     ...papers,
     archive,
-    replaceable: sessions.replaceable,
+    unsettled: sessions.unsettled,
     request: async ({ path, query, body, timeoutMs = 0 }) => {
       asked.push([path.split('/').at(-1), query?.ids].filter(Boolean).join(' '))
       const data = { ...good, ...answers }[path]?.(fields(body), timeoutMs)
@@ -80,9 +80,9 @@ test('each paper goes to the school once, and what a teacher says of it there co
   assert.ok(!whatWasAsked().includes('submissions'))
 })
 
-test('of papers in the order of the seats the school gets the newest of each pupil, once no other can take its place', async (context) => {
+test('of papers in the order of the seats the school gets the newest of each pupil, soon after the last one', async (context) => {
   const sent: unknown[] = []
-  const { archive, sessions, sync, clock, logInAnew } = createSync(context, {
+  const { archive, sessions, sync, clock } = createSync(context, {
     '/paper-grading/submissions': ({ studentId, localId }) => ({ id: 100 + sent.push([studentId, localId]), version: 1 }),
   })
   await archive.setTask({ question: { questionText: '1+1=?' } })
@@ -98,11 +98,18 @@ test('of papers in the order of the seats the school gets the newest of each pup
   await sessions.pause()
   await sync.run(true)
   assert.deepEqual(sent, [])
-  // Nobody ends it, and the class logs out.
-  await clock.advance(3_600_000)
-  logInAnew()
-  await sync.run()
+  // Nobody ends it, and the teacher looks in the evening.
+  await clock.advance(301_000)
+  while (!sent.length || sync.status().uploading) await new Promise(setImmediate)
   assert.deepEqual(sent, [['13', id]])
+  // It goes on, and somebody sees only now whose sheet that was.
+  await sessions.start({})
+  await sessions.seatAction({ sessionId, action: 'retake' })
+  const late = await lay('late', '13')
+  await sessions.finish({ save: true })
+  await sync.run()
+  assert.deepEqual(sent.at(-1), ['13', late.id])
+  await sessions.settled()
   sync.dispose()
 })
 

@@ -74,14 +74,14 @@ export interface SyncNeeds {
   archive: PaperArchive
   request: Questions['requestDesktopAI']
   /**
-   * The collection whose photos may still be replaced. The school gets them afterwards, since it keeps whatever it once has, also
+   * The collection whose photos are likely to be replaced. The school gets them afterwards, since it keeps whatever it once has, also
    * under a wrong name.
    */
-  replaceable: () => Promise<string | undefined>
+  unsettled: () => Promise<string | undefined>
 }
 
 /** Sends the class's papers to the school, each once, and fetches what teachers say of them there. */
-export function createPaperGradingSync({ clock, archive, request, replaceable }: SyncNeeds) {
+export function createPaperGradingSync({ clock, archive, request, unsettled }: SyncNeeds) {
   const fresh = (): PaperGradingSyncStatus => ({ supported: null, pending: 0, lastError: '', uploading: false })
   let status = fresh()
   let session = ''
@@ -140,7 +140,7 @@ export function createPaperGradingSync({ clock, archive, request, replaceable }:
   async function synchronise(opened: OpenArchive, force: boolean): Promise<void> {
     const { store, ensureCurrent } = opened
     const sent = store.all().filter(({ archived, cloudId }) => archived && cloudId)
-    const waiting = toUpload(opened, await replaceable())
+    const waiting = toUpload(opened, await unsettled())
     status.pending = waiting.length
     if (!waiting.length && !sent.length) return
     const wait = notBefore - clock.steadyNow()
@@ -175,7 +175,7 @@ export function createPaperGradingSync({ clock, archive, request, replaceable }:
 
     failures = notBefore = 0
     status.lastError = ''
-    status.pending = toUpload(opened, await replaceable()).length
+    status.pending = toUpload(opened, await unsettled()).length
     if (status.pending) schedule(NEXT_MS)
   }
 
@@ -240,11 +240,11 @@ export function createPaperGradingSync({ clock, archive, request, replaceable }:
 }
 
 /** The papers to send, but for those of one collection; those that have failed come last. */
-function toUpload({ store }: OpenArchive, replaceable: string | undefined): PaperSummary[] {
+function toUpload({ store }: OpenArchive, unsettled: string | undefined): PaperSummary[] {
   return store
     .all()
     .filter(({ id, student, archived, cloudId, isReady }) => student && archived && !cloudId && isReady && !store.busy.has(id))
-    .filter(({ sessionId }) => !sessionId || sessionId !== replaceable)
+    .filter(({ sessionId }) => !sessionId || sessionId !== unsettled)
     .sort((one, other) => (one.deliveryAttemptAt ?? 0) - (other.deliveryAttemptAt ?? 0))
     .slice(0, MOST_UPLOADS)
 }

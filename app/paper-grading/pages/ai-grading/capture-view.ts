@@ -66,7 +66,7 @@ function takenLine(name: string): TemplateResult {
   const words = `${name} · 已拍照`
   return html`<p class="taken">
     <b style="--width: ${nameWidth(words).toFixed(1)}">${words}</b>
-    ${methodNow() === 'seat' ? html`<span>不是你的作业？请点“重拍上一份”</span>` : nothing}
+    ${methodNow() === 'seat' ? html`<span>不是你的名字？请点“重拍上一份”</span>` : nothing}
   </p>`
 }
 
@@ -111,8 +111,8 @@ function methodLine(): string {
 function uploadLine(): string {
   const { upload: state, stats } = page.progress ?? {}
   if (methodNow() === 'paper' || !state || !stats?.shots) return ''
-  // Until then a photo may still be replaced.
-  if (methodNow() === 'seat' && isOpen()) return ' · 结束后上传'
+  // A photo that may well be replaced is not sent yet.
+  if (methodNow() === 'seat' && isOpen() && !state.uploaded) return ' · 稍后上传'
   return ` · 已上传 ${state.uploaded} · 待上传 ${state.pending}${state.failed ? ` · 失败待重试 ${state.failed}` : ''}`
 }
 
@@ -184,7 +184,7 @@ function liveResult(): TemplateResult | typeof nothing {
   const score = isDoubtful ? '待确认' : points === null ? '' : `${points} / ${task.maxScore}`
   const warning = analysis?.identityWarnings?.length ? '身份文字与学生档案不一致，请核对。\n' : ''
   const isReplaceable = methodNow() === 'seat' && isOpen() && student && sessionId === session()?.id
-  const synced = isReplaceable ? '结束收取后同步给老师。' : '保存档案后自动同步给老师。'
+  const synced = isReplaceable ? '稍后同步给老师。' : '保存档案后自动同步给老师。'
   const collected = student ? `照片已收集，${synced}` : '照片已保存在本机，可在批改记录查看。'
   const words = mode === 'teacher' ? collected : `${warning}${error || analysis?.feedback || '已拍照，正在排队批改。'}`
   return html`<section class="card result" data-doubtful=${isDoubtful}>
