@@ -247,3 +247,13 @@ test('a message whose banner has gone can be answered in the inbox, after a rest
   const body = await school.broadcasts.confirmed(id)
   assert.equal(body.feedbackText, '✓ 收到，已完成')
 })
+
+test('a picture that somebody looks at goes with its class', async () => {
+  const { room, school } = await openInbox()
+  school.broadcasts.send({ messageType: 'file', ...MEDIA.pictures[0], fileName: '合照.png' })
+  await (await room.page('banner')).getByRole('button', { name: '打开文件' }).click()
+  await room.page('image-viewer')
+  await (await room.page('dashboard-shell')).evaluate(() => desktop.tell('logout'))
+  await room.page('login')
+  await room.gone('image-viewer')
+})

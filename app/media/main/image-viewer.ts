@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url'
 import type { Display } from 'electron'
+import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createFeatureWindow } from '../../desktop/main/feature-window'
 import { fromWindow } from '../../desktop/main/senders'
@@ -14,8 +15,12 @@ export function createImageViewer({
   announcer,
   channels,
   placement,
+  connection,
   primaryDisplay,
-}: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'placement'> & { primaryDisplay: () => Pick<Display, 'bounds' | 'workArea'> }) {
+}: Pick<Core, 'openPage' | 'announcer' | 'channels' | 'placement'> & {
+  connection: Pick<Connection, 'onLogin'>
+  primaryDisplay: () => Pick<Display, 'bounds' | 'workArea'>
+}) {
   let path = ''
   const tellPage = () => announcer.pushToWindow(viewer.current(), 'image-path', pathToFileURL(path).href)
 
@@ -39,6 +44,8 @@ export function createImageViewer({
     })
   })
   channels.hear('close-image-viewer', fromWindow(viewer.current), viewer.close)
+  // The picture was sent to this class, not to the next one.
+  connection.onLogin('left', viewer.close)
 
   return function createImageViewerWindow(chosen: string): void {
     path = chosen

@@ -81,7 +81,7 @@ export function createMedia(
       return (await answer).filePath
     },
   })
-  const createImageViewerWindow = createImageViewer({ ...core, primaryDisplay: () => screen.getPrimaryDisplay() })
+  const createImageViewerWindow = createImageViewer({ ...core, connection, primaryDisplay: () => screen.getPrimaryDisplay() })
   const { openFile, revealFile } = createOpenFile({
     find: keptFiles.find,
     openPath: shell.openPath,
