@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { sampleClasses } from '../school/sample'
+import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
 import { openClassTool } from './main-window'
 
@@ -53,4 +55,16 @@ test('a school that has no seats of a class is asked for them once', async () =>
   assert.equal(asked(), 1)
   await page.getByRole('button', { name: '重新显示' }).click()
   await school.waitFor(() => asked() === 2, 'the school to be asked again')
+})
+
+test('of two pupils of one name, one alone is called', async (context) => {
+  const [own] = sampleClasses()
+  const school = await startSchool({ classes: [{ ...own, pupils: ['王芳', '王芳'] }] })
+  context.after(() => school.stop())
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'], school })
+  const page = await openClassTool(room, '座位表')
+  await page.getByTitle('第1排，第2列').waitFor()
+  await page.getByRole('button', { name: '随机点名' }).click()
+  const { requests } = school.received
+  await school.waitFor(() => requests.find(({ body }) => /请王芳 [12]号同学准备回答/.test(JSON.stringify(body))), 'a pupil to be called')
 })

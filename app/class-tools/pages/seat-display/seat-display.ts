@@ -3,6 +3,7 @@ import { followClassData } from '../../../class-data/kit/class-tool'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import { pupilCard } from '../../../class-data/kit/pupil-card'
 import { seatChart } from '../../../class-data/kit/seat-chart'
+import { calledAmong } from '../../../class-data/shared/pupils'
 import { type Seat, type SeatPlan, seatedClass } from '../../../class-data/shared/seat-plan'
 import { hearShell } from '../../../dashboard/kit/shell-messages'
 import { refuse } from '../../../desktop/shared/outcome'
@@ -42,7 +43,7 @@ const seatCall = createSeatCall({
   random: Math.random,
   roll(key) {
     rolling = key
-    hint(seatOf(key)?.name || '抽中', '正在全班座位中滚动点名...')
+    hint(calledAt(key) || '抽中', '正在全班座位中滚动点名...')
     draw()
   },
   call(key) {
@@ -136,9 +137,10 @@ function callSomebody(quick: boolean) {
 
 function announce(seat: Seat) {
   picked = keyOf(seat)
-  hint(seat.name, isQuick && sound.checked ? '快捷随机点名已开始播报' : '已抽中该学生，请准备回答', HINT_MS)
+  const name = calledAt(picked)
+  hint(name, isQuick && sound.checked ? '快捷随机点名已开始播报' : '已抽中该学生，请准备回答', HINT_MS)
   element('hint').classList.add('drawn')
-  if (sound.checked) spoken = speak(`请${seat.name}同学准备回答`, { voiceType: 'female', rate: 0, volume: 100 })
+  if (sound.checked) spoken = speak(`请${name}同学准备回答`, { voiceType: 'female', rate: 0, volume: 100 })
 }
 
 /** Shows a name for `ms`; without a time it stays until the next one. */
@@ -190,6 +192,12 @@ function keyOf({ row, col }: Seat): string {
 
 function seatOf(key: string): Seat | undefined {
   return plan?.seated.find(({ who }) => keyOf(who) === key)?.who
+}
+
+/** What the pupil on a seat is called among the class: two of one name must not both stand up. */
+function calledAt(key: string): string {
+  const pupils = plan?.seated.map(({ who }) => ({ id: keyOf(who), name: who.name, number: who.number })) ?? []
+  return calledAmong(pupils)({ id: key, name: seatOf(key)?.name ?? '' })
 }
 
 function classNameIn(data: unknown): string {
