@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { availableParallelism, totalmem } from 'node:os'
 import { join, relative } from 'node:path'
+import { TOUCHES } from '../test/touch'
 import { buildClient } from './build'
 import { buildTests } from './build-tests'
 import { checkSources } from './check'
@@ -16,10 +17,15 @@ const FILES_TO_TRY_AGAIN = 5
 
 /**
  * Types, lint, and all tests; or, with patterns, only the test files whose paths hold one of them. With `--full` the long
- * tests run at their whole length.
+ * tests run at their whole length; with `--touch=tap` and its like, fingers press in place of the mouse.
  */
 export async function run(args: string[]) {
-  const patterns = args.filter((arg) => arg !== '--full')
+  const patterns = args.filter((arg) => arg !== '--full' && !arg.startsWith('--touch'))
+  const touches = args.find((arg) => arg.startsWith('--touch'))?.slice('--touch='.length)
+  if (touches !== undefined && !Object.hasOwn(TOUCHES, touches)) {
+    console.error(`Fingers press in one of these ways: ${Object.keys(TOUCHES).join(', ')}. For one, say \`--touch=tap\`.`)
+    process.exit(1)
+  }
   const isWholeSuite = patterns.length === 0
   const files = ['app', 'browser-shell', 'school', 'scripts', 'test']
     .flatMap((folder) => readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((path) => join(folder, path)))
@@ -37,6 +43,7 @@ export async function run(args: string[]) {
     CLOCK_AHEAD: String(toWednesdayNoon(Date.now())),
     ...(isWholeSuite ? { PATIENCE_MS: '120000' } : {}),
     FULL_TESTS: args.includes('--full') ? 'yes' : '',
+    ...(touches ? { TOUCHES: touches } : {}),
   }
   const passed = await runTests(tests, environment, isWholeSuite)
 

@@ -77,7 +77,7 @@ test('what one pupil leaves in a form is not handed in by the next one', async (
   assert.equal(await height.inputValue(), '142')
 
   // What the school refuses is said to whom it belongs, whoever is at the board by then.
-  school.delay('data-collection/submit', 1000)
+  school.delay('data-collection/submit', 2500)
   school.fail('data-collection/submit', { status: 500, body: { success: false, message: '请稍后再试' }, times: 1 })
   await submit.click()
   await choose('苏睿')

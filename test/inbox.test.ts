@@ -137,6 +137,7 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   school.broadcasts.send({ messageType: 'audio', mediaUrl, sender: '谢老师', displayMode: 'popup' })
   await card('谢老师').getByRole('button', { name: '播放' }).click()
   await stop.waitFor()
+  await card('谢老师').getByText('0:01').waitFor()
   await card('谢老师').getByRole('button', { name: '删除' }).click()
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click()
   await stop.waitFor({ state: 'detached' })

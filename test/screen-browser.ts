@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { chromium } from 'playwright-core'
 import { findChromium, findTestChromium } from '../scripts/chromium.mjs'
 import { takeProcessors } from './take-processors'
+import { pressByTouch, type Way } from './touch'
 
 // Replaces the list that playwright gives, so what matters of that stands here too.
 const unwanted = [
@@ -45,6 +46,8 @@ export const deviceOptions = ({ camera, microphone }: Pick<Devices, 'camera' | '
 ]
 
 const processors = takeProcessors()
+/** How fingers press instead of the mouse, where a test run asks for them. */
+const touches = process.env.TOUCHES as Way | undefined
 
 /** The browser that shows classrooms' screens. */
 export async function openScreenBrowser(devices: Devices = {}) {
@@ -67,6 +70,7 @@ export async function openScreenBrowser(devices: Devices = {}) {
   browser.newContext = async (options) => {
     const context = await openContext(options)
     await context.addInitScript(showRests)
+    if (touches) context.once('page', (page) => pressByTouch(page, touches))
     return context
   }
   return browser
