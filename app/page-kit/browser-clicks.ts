@@ -119,6 +119,8 @@ function click(press: Press, isShared: boolean): void {
   const event = { clientX, clientY, detail: 1, view: window, bubbles: true, cancelable: true, composed: true }
   // A field that is left tells what was typed into it, before the button does something with that.
   if (button.dispatchEvent(new MouseEvent('mousedown', event))) (document.activeElement as HTMLElement | null)?.blur()
+  // A page in a frame may copy something only once it has the focus.
+  if (window.parent !== window) window.focus()
   button.dispatchEvent(new MouseEvent('click', event))
 }
 

@@ -21,10 +21,10 @@ export interface Point {
 /** What an event says of a press. */
 type Touched = Point & Pick<Event, 'target'>
 
-/** The button that a press is for. A field and its label count as one button. */
+/** The button that a press is for. A field and its label count as one button, but not a link that stands in the label. */
 export function buttonOf(target: EventTarget | null): Element | undefined {
   const found = target instanceof Element ? target.closest(BUTTONS) : null
-  const whole = found?.closest('label') ?? found
+  const whole = (found?.matches('input') && found.closest('label')) || found
   return !whole || fieldOf(whole).matches(TYPED) ? undefined : whole
 }
 

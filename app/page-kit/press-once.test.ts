@@ -204,6 +204,7 @@ test('a sleeve beside a frame leaves the names in it to the fingers there', asyn
   const sleeve = [{ 1: [20, 30, 160] }, { 1: [60, 30, 160] }] as Parameters<typeof touch>[1]
   await touch(page, [...sleeve, { 2: [60, 120] }, { 2: null }, { 1: null }])
   assert.equal(await pressed(page), '甲')
+  assert.equal(await frame?.evaluate('document.hasFocus()'), true)
   await page.waitForTimeout(750)
   await touch(page, [...sleeve, { 2: [60, 120] }, { 2: [60, 90] }, { 2: null }, { 1: null }])
   assert.equal(await pressed(page), '')
@@ -230,6 +231,15 @@ test('lists, dates, sliders and texts are left to the browser, however they are 
   const taps = fields.flatMap((_, at) => [{ 2: [50, 60 * at + 30] }, { 2: null }]) as Parameters<typeof touch>[1]
   await touch(page, [{ 1: [400, 30, 160] }, ...taps])
   assert.equal(await pressed(page), 'select input input textarea p')
+})
+
+test('a link in the label of a box is opened, and ticks nothing, also beside another finger', async () => {
+  const page = await open(
+    `html\`<label><input type="checkbox" @change=\${press('ticked')}>同意<a href="#a" @click=\${press('opened')}>《隐私政策》</a></label>\``,
+  )
+  const { x, y } = (await page.locator('a').boundingBox()) ?? { x: 0, y: 0 }
+  await touch(page, [{ 1: [400, 300] }, { 2: [x + 30, y + 9] }, { 2: null }, { 1: null }])
+  assert.equal(await pressed(page), 'opened')
 })
 
 test('a key pad leaves the focus to the field that it types into', async () => {
