@@ -86,6 +86,7 @@ test('a class with evening lessons sees its whole day on a small screen, and whi
   for (const name of ['王芳 1号', '王芳 7号', '王芳（大）']) await points.getByRole('rowheader', { name, exact: true }).waitFor()
 
   school.duty.change(chinaWeekday(Date.now()), '扫地', '王芳')
+  await (await openClassTool(room, '值日生表')).locator('[aria-current=date]').getByText('王芳 1号').waitFor()
   await (await openSettings(room, '考勤与卫生', '卫生计划')).getByRole('button', { name: '预览早间卫生弹窗' }).click()
   await (await room.page('hygiene-confirmation')).getByText('王芳 1号').waitFor()
   school.rewards.celebrate('王芳', 2)

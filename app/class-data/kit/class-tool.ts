@@ -6,6 +6,8 @@ import { refuse } from '../../desktop/shared/outcome'
 import { listen, textForPeople } from '../../page-kit/channels'
 import { element } from '../../page-kit/element'
 import { everyMinute } from '../../page-kit/every-minute'
+import type { ClassToolReadResult } from '../shared/channels'
+import { type CallPupil, calledAmong, readPupils } from '../shared/pupils'
 import { classToolData } from './class-tool-data'
 
 export type { OwnClass }
@@ -85,6 +87,21 @@ export function followClassData<Answer extends { stale: boolean; cachedAt: numbe
 
   return { refresh: () => load(true) }
 }
+
+/** Rows about pupils, and what these are called among the class. */
+export type AboutPupils = ClassToolReadResult & { called: CallPupil }
+
+/** Reads a module whose rows are about pupils, for `followClassData`; the page must be among the readers of `students` too. */
+export const readAboutPupils =
+  (module: ClassDataModule) =>
+  async (classId: string, options: { forceRefresh: boolean }): Promise<AboutPupils> => {
+    const [answer, students] = await Promise.all([
+      classToolData.read(module, { classId, ...options }),
+      // Nobody waits for the class list: it is followed, and the page drawn again with it.
+      classToolData.read('students', { classId, localOnly: true }),
+    ])
+    return { ...answer, called: calledAmong(readPupils(students.data)) }
+  }
 
 /** Writes into elements of the page, by their ids. */
 export function write(texts: Record<string, string>): void {

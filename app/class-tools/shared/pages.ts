@@ -8,7 +8,7 @@ export default [
   },
   {
     page: 'duty-schedule',
-    classData: ['weeklyDuty'],
+    classData: ['weeklyDuty', 'students'],
     tool: { id: 'duty', entries: [{ area: 'tools', place: 8, label: '值日生表' }], quickAction: { icon: 'broom' } },
   },
   {
@@ -18,7 +18,7 @@ export default [
   },
   {
     page: 'class-cadres',
-    classData: ['cadres'],
+    classData: ['cadres', 'students'],
     tool: { id: 'cadres', entries: [{ area: 'tools', place: 10, label: '班干部' }], quickAction: { icon: 'people' } },
   },
 ] satisfies FeaturePage[]

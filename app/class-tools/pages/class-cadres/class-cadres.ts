@@ -1,7 +1,5 @@
 import { html, render } from 'lit-html'
-import { followClassData, type OwnClass, write } from '../../../class-data/kit/class-tool'
-import { classToolData } from '../../../class-data/kit/class-tool-data'
-import type { ClassToolReadResult } from '../../../class-data/shared/channels'
+import { type AboutPupils, followClassData, type OwnClass, readAboutPupils, write } from '../../../class-data/kit/class-tool'
 import { refuse } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
 import { element } from '../../../page-kit/element'
@@ -13,8 +11,8 @@ import { type CadreRecord, cadreRecords } from '../../shared/class-posts'
 const NONE = '当前班级还没有设置班干部。'
 
 followClassData({
-  modules: ['cadres'],
-  read: (classId, options) => classToolData.read('cadres', { classId, ...options }),
+  modules: ['cadres', 'students'],
+  read: readAboutPupils('cadres'),
   begin,
   show: showCadres,
   fail: (message) => showMessage(message, 'offline'),
@@ -27,9 +25,9 @@ function begin({ className, schoolName }: OwnClass): void {
   showMessage('正在加载班干部数据...')
 }
 
-function showCadres(answer: ClassToolReadResult): void {
+function showCadres(answer: AboutPupils): void {
   if (!answer.success) refuse(text(answer.message))
-  const cadres = cadreRecords(answer)
+  const cadres = cadreRecords(answer, answer.called)
   if (cadres.length) renderCadres(cadres)
   else showMessage(NONE)
 }

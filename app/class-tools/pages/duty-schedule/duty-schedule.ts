@@ -1,7 +1,13 @@
 import { html, nothing, render } from 'lit-html'
-import { followClassData, type OwnClass, say, showWorking, write } from '../../../class-data/kit/class-tool'
-import { classToolData } from '../../../class-data/kit/class-tool-data'
-import type { ClassToolReadResult } from '../../../class-data/shared/channels'
+import {
+  type AboutPupils,
+  followClassData,
+  type OwnClass,
+  readAboutPupils,
+  say,
+  showWorking,
+  write,
+} from '../../../class-data/kit/class-tool'
 import { chinaDateTime, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
 import { refuse } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
@@ -15,8 +21,8 @@ import { type WeeklyDutyRow, weeklyDutyRows } from '../../shared/class-posts'
 const roster = element('roster')
 
 const { refresh } = followClassData({
-  modules: ['weeklyDuty'],
-  read: (classId, options) => classToolData.read('weeklyDuty', { classId, ...options }),
+  modules: ['weeklyDuty', 'students'],
+  read: readAboutPupils('weeklyDuty'),
   begin,
   working: showWorking,
   show: showDuty,
@@ -38,9 +44,9 @@ function begin({ classId, className }: OwnClass): void {
   render(insteadOfContent('broom', '正在加载值日生数据...'), roster)
 }
 
-function showDuty(answer: ClassToolReadResult): void {
+function showDuty(answer: AboutPupils): void {
   if (!answer.success) refuse(text(answer.message) || '值日表暂未同步')
-  const rows = weeklyDutyRows(answer)
+  const rows = weeklyDutyRows(answer, answer.called)
   renderDutyTable(rows)
   updateSummary(rows)
   write({ refreshed: `刷新：${chinaDateTime(answer.cachedAt ?? Date.now())}` })
