@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { calledAmong, readPupils } from '../../class-data/shared/pupils'
 import { chinaMoment } from '../../desktop/shared/china-time'
-import { cardLessons, dueReminder, viewByItself } from './course-card'
+import { cardLessons, dueReminder, dutyOfDay, viewByItself } from './course-card'
 
 const at = (clock: string) => chinaMoment('2026-03-04', clock) // a Wednesday
 
@@ -43,4 +44,10 @@ test('the class is reminded of its duty in the last minute before a reading', ()
     ],
   ]
   for (const [given, clock, due] of rows) assert.deepEqual(dueReminder(given, at(clock)), due, clock)
+})
+
+test('the card names who is on duty today, and which one of two of one name', () => {
+  const called = calledAmong(readPupils([1, 2].map((id) => ({ id, name: '王芳', seat_number: id }))))
+  const rows = [1, 3].map((day_of_week) => ({ day_of_week, student_id: '2', student_name: '王芳' }))
+  assert.deepEqual(dutyOfDay({ data: rows }, called, chinaMoment('2026-09-02', '08:00')), [{ student: '王芳 2号', area: '值日' }])
 })

@@ -1,4 +1,5 @@
 import { lessonState, lessonsOfDay, type Timetable } from '../../class-data/shared/lessons'
+import type { CallPupil } from '../../class-data/shared/pupils'
 import { NO_AREA, weeklyDutyRows } from '../../class-tools/shared/class-posts'
 import { chinaMinutes, chinaWeekday, minutes } from '../../desktop/shared/china-time'
 import { fields, firstText, isFields, number } from '../../desktop/shared/read'
@@ -13,8 +14,8 @@ export function cardLessons(timetable: Timetable, at: number): CardLesson[] {
   return lessons.map(({ subject, start, end }) => ({ subject: subject || '自习', start, end }))
 }
 
-export const dutyOfDay = (weeklyDuty: unknown, at: number) =>
-  weeklyDutyRows(weeklyDuty)
+export const dutyOfDay = (weeklyDuty: unknown, called: CallPupil, at: number) =>
+  weeklyDutyRows(weeklyDuty, called)
     .filter(({ weekday }) => weekday === chinaWeekday(at))
     .map(({ student, area }) => ({ student, area: area === NO_AREA ? '值日' : area }))
 

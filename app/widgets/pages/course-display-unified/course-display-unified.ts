@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html'
 import { classToolData } from '../../../class-data/kit/class-tool-data'
 import type { TermStart } from '../../../class-data/shared/academic-week'
 import { lessonState } from '../../../class-data/shared/lessons'
+import { calledAmong, readPupils } from '../../../class-data/shared/pupils'
 import { followOwnClass } from '../../../connection/kit/own-class'
 import type { Messages } from '../../../desktop/shared/channels'
 import { chinaClock, chinaDate, chinaWeekday, WEEKDAYS } from '../../../desktop/shared/china-time'
@@ -17,7 +18,7 @@ import { type CourseCardView, cardLessons, type DutyReminder, dueReminder, dutyO
 
 /** How long the card stays as somebody set it, whatever the bells say. */
 const PAUSE_MS = 120_000
-const MODULES = ['courses', 'periods', 'weeklyDuty', 'dutyDisplayConfig'] as const satisfies readonly ClassDataModule[]
+const MODULES = ['courses', 'periods', 'weeklyDuty', 'dutyDisplayConfig', 'students'] as const satisfies readonly ClassDataModule[]
 
 const card = element('card')
 const known: Partial<Record<ClassDataModule, unknown>> = {}
@@ -57,7 +58,9 @@ everyMinute(passTime)
 async function readAll(): Promise<void> {
   if (!classId) return draw()
   const ticket = ++newest
-  const answers = await Promise.allSettled(MODULES.map((module) => classToolData.read(module, { classId })))
+  // The class list only tells pupils of one name apart: nobody waits for it.
+  const read = (module: ClassDataModule) => classToolData.read(module, { classId, localOnly: module === 'students' })
+  const answers = await Promise.allSettled(MODULES.map(read))
   if (ticket !== newest) return
   for (const [index, answer] of answers.entries()) {
     const module = MODULES[index] as ClassDataModule
@@ -109,7 +112,7 @@ function lessons() {
 }
 
 function duty() {
-  return dutyOfDay({ data: known.weeklyDuty }, Date.now())
+  return dutyOfDay({ data: known.weeklyDuty }, calledAmong(readPupils(known.students)), Date.now())
 }
 
 // Drawing
