@@ -6,8 +6,10 @@ import { type DailyPlan, isPartOf } from '../shared/daily-plan'
 import type { ClassRecord } from './class-records'
 
 const RETRY_MS = 30_000
-/** Until then, a question that does not come up at once counts as in time. */
-const LATE_MS = 5 * 60_000
+/** Until then, a question that could not be opened at once comes as if in time. */
+const SOON_MS = 5 * 60_000
+/** Until then, those who were there at a question's time still are. Longer than a film keeps it back. */
+const LATE_MS = 10 * 60_000
 const KEPT_MS = 30 * 86_400_000
 
 export interface Plans<Session extends string> {
@@ -33,15 +35,16 @@ export function createSchedule<
 
   const isAsked = ({ kept }: OwnRecord, { key }: DueSession) => Boolean(kept.fired[key]) || kept.passed.includes(key)
   const waitingIn = ({ kept }: OwnRecord) => kept.waiting as DueSession<Session>[]
-  const isLate = ({ kept }: OwnRecord, { date, session }: Pick<DueSession<Session>, 'date' | 'session'>) =>
-    clock.now() >= chinaMoment(date, kept.config.plans[session].time) + LATE_MS
+  /** How long a session's time has been past. */
+  const lateness = ({ kept }: OwnRecord, { date, session }: Pick<DueSession<Session>, 'date' | 'session'>) =>
+    clock.now() - chinaMoment(date, kept.config.plans[session].time)
 
   /**
    * Whether a question that waits may come now. It belongs to its part of the day. One that the school did not open in time disturbs no
    * lesson that has begun since.
    */
   function isTimely(record: OwnRecord, due: DueSession<Session>): boolean {
-    if (!isLate(record, due)) return true
+    if (lateness(record, due) < SOON_MS) return true
     const { plans } = record.kept.config
     const lesson = due.isMissed ? classData.lessonNow() : undefined
     return isPartOf(plans, due.session, clock.now()) && (!lesson || lesson.start <= (minutes(plans[due.session].time) ?? 0))
@@ -56,8 +59,8 @@ export function createSchedule<
   return {
     withoutOld,
 
-    /** Whether it is well past a session's time. */
-    isLate,
+    /** Whether somebody else may be in the room by now than at a session's time, or nobody. */
+    isLate: (...asked: Parameters<typeof lateness>) => lateness(...asked) >= LATE_MS,
 
     /** Notes that a session has had its popup, which does not come by itself any more. */
     noteFired({ kept, file }: OwnRecord, date: string, session: Session): void {
