@@ -1,4 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
+import { isCredentialRefusal } from '../../connection/shared/envelope'
 import { chinaDate, chinaWeekday } from '../../desktop/shared/china-time'
 import type { FetchedModule } from '../../desktop/shared/class-data-modules'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
@@ -44,7 +45,11 @@ export function createClassDataRequest({ request }: Pick<Connection, 'request'>)
       credentials: CLASS_CREDENTIALS,
       timeoutMs: 10_000,
     })
-    if (!answer.success) throw new ClassDataRefused(answer.message, answer.status)
+    if (!answer.success) {
+      // A firewall refuses a whole school's classrooms at times, and knows nothing of their logins.
+      const isOthersWord = isCredentialRefusal(answer.status) && !answer.bySchool
+      throw new ClassDataRefused(answer.message, isOthersWord ? 0 : answer.status)
+    }
     return { envelope: answer.body, answeredAt: answer.answeredAt }
   }
 }

@@ -57,6 +57,7 @@ test('a bad answer leaves what is known, marked as old; a refused login loses it
     'a word where rows belong': [{ body: { success: true, data: 'x' } }, lesson],
     'none at all': [{ body: { success: true, data: null } }, []],
     'half a record': [{ body: '{"success":true,"data":[{"id":1,"subj' }, lesson],
+    'a firewall': [{ status: 403, body: '<html>403 Forbidden</html>' }, lesson],
     'an ended login': [{ status: 401, body: { success: false } }, []],
     'another school': [{ status: 403, body: { success: false } }, []],
   }
