@@ -279,7 +279,9 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   )
   answer('wireless-quiz-roster', async () => {
     const key = scopeKey()
-    await classData.ensure(['students'])
+    // A known list need not wait for the school, which may be out of reach.
+    const reading = classData.ensure(['students'])
+    if (!classData.read('students').data) await reading
     if (scopeKey() !== key) refuse('班级已切换')
     const called = classData.called()
     return readPupils(rows(classData.read('students').data)).map((pupil) => ({ id: pupil.id, name: called(pupil) }))
