@@ -15,7 +15,7 @@ import { begin, finish, isAiNow, matchTyped, moveSeat, suggestStudent, upload } 
 import { dialogNamed, openSettings } from './dialog'
 import { allowPreview, camera, learnStandAnew, maybePreview, rememberCamera } from './eye'
 import { shootByHand } from './keep-photo'
-import { pauseCapture, updateProgress } from './progress'
+import { openResult, pauseCapture, updateProgress } from './progress'
 import { calledNow, type RosterCell, roster } from './roster'
 import { draw, isCapturing, isOpen, know, nextStudent, notice, page, type Scan, safe, session } from './state'
 import { shownQuestion, taskPanel, withFormulas } from './task-panel'
@@ -194,7 +194,7 @@ function liveResult(): TemplateResult | typeof nothing {
     </div>
     ${score ? html`<strong class="numbers">${score}</strong>` : nothing}
     ${analysis?.annotations?.length ? html`<button class="button soft" @click=${() => safe(() => showMarks(id))}>查看圈注批改图</button>` : nothing}
-    ${isReplaceable && (isDoubtful || mode === 'teacher') && nextStudent()?.id !== student.id ? html`<button class="button soft" ?disabled=${page.isActing || page.isSending} @click=${() => safe(() => moveSeat('retake', student.id))}>重拍这份</button>` : nothing}
+    ${isReplaceable && nextStudent()?.id !== student.id ? html`<button class="button soft" ?disabled=${page.isActing || page.isSending} @click=${() => safe(() => moveSeat('retake', student.id))}>重拍这份</button>` : nothing}
     ${archived ? nothing : html`<button class="button soft" ?disabled=${['awaiting_ai', 'grading'].includes(status)} @click=${() => safe(() => keep(id))}>保存这份记录</button>`}
   </section>`
 }
@@ -204,7 +204,7 @@ function liveResult(): TemplateResult | typeof nothing {
 async function showPaper(id: string): Promise<void> {
   const { image: _, ...paper } = await call('detail', { id })
   if (paper.classId !== page.context?.classId) return
-  know({ result: paper })
+  openResult(paper)
 }
 
 let chosenFilter: RosterFilter = 'all'

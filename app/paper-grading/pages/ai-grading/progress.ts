@@ -1,5 +1,6 @@
 import { takeNoPress } from '../../../page-kit/take-no-press'
 import type { PaperCollectionProgress } from '../../shared/collection'
+import type { PaperRecord } from '../../shared/papers'
 import { call, currentScope } from './bridge'
 import { know, notice, page, session } from './state'
 
@@ -7,10 +8,21 @@ import { know, notice, page, session } from './state'
 
 let lastResult = ''
 
+/** So long news of other papers leaves one on view that somebody has opened: its buttons are about to be pressed. */
+const OPENED_MS = 15_000
+let openedAt = Number.NEGATIVE_INFINITY
+
+/** Shows a paper that somebody has asked for. */
+export function openResult(result: PaperRecord): void {
+  openedAt = performance.now()
+  know({ result })
+}
+
 /** Call when the paper on view belongs to another question, collection or class. */
 export function forgetResult(): void {
   know({ result: null })
   lastResult = ''
+  openedAt = Number.NEGATIVE_INFINITY
 }
 
 export function takeProgress(progress: PaperCollectionProgress): void {
@@ -23,7 +35,9 @@ export function takeProgress(progress: PaperCollectionProgress): void {
     const saved = now.outcome?.saved ?? 0
     notice(saved ? `本次结束，已保存 ${saved} 份作业记录。` : '本次结束，临时答卷已清除。', 'success')
   }
-  if (stats && latestResult && latestResult.task.id === page.context?.task?.id) {
+  const isOther = latestResult?.id !== page.result?.id
+  const isHeld = isOther && performance.now() - openedAt < OPENED_MS
+  if (stats && latestResult && !isHeld && latestResult.task.id === page.context?.task?.id) {
     const key = [latestResult.id, latestResult.status, latestResult.revisions.length, latestResult.review?.at].join(':')
     if (key !== lastResult) know({ result: latestResult })
     lastResult = key
