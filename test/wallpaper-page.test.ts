@@ -56,11 +56,19 @@ test('on every screen all cards are whole, beside the icons, and read from the l
   const days: [string, DynamicDesktopSnapshot][] = [
     ['a full day', richDay(AT)],
     ['half of the class is ill', richDay(AT, { fontScalePercent: 120 }, { leaves: away })],
+    [
+      'a leave with a long time',
+      richDay(AT, {}, { leaves: away.slice(0, 2).map((one) => ({ ...one, period: '上午第一节至下午第二节' })) }),
+    ],
     ['large type', richDay(AT, { fontScalePercent: 130, modules: { ranking: false, schoolRanking: true, countdown: true } })],
     ['a question', richDay(AT, { modules: { countdown: true, missingHomework: true } }, { questions: question })],
     ['a slogan', richDay(AT, { schoolStage: 'primary', modules: { bigText: true }, bigText: { presets: ['入班即静'] } })],
     ['a quiet day', richDay(AT, {}, { notices: [], homework: [], ranking: [], groups: [], praise: [], teacherMessage: [] })],
     ['long subjects', richDay(AT, {}, { courses: lessons('语文', 'English Reading', '数学', 'Physical Education', '信息科技与实践活动') })],
+    [
+      'courses that take turns',
+      richDay(AT, {}, { courses: lessons(...Array(5).fill('书法（单周） / 阅读（双周）'), ...Array(8).fill('数学')) }),
+    ],
     ['a notice without an end', richDay(AT, {}, { notices: [{ ...notice, content: '明天的安排有变化，'.repeat(2500) }] })],
   ]
   for (const size of [

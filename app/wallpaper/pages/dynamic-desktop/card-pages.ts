@@ -120,7 +120,8 @@ export const divide = (id: ListId, content: Content, room: Room): readonly Page[
       } else page = longer
     }
     pages.push(page)
-    return id === 'courses' ? evenly(pieces, pages.length) : pages
+    const even = id === 'courses' ? evenly(pieces, pages.length) : []
+    return even.length && even.every((some) => heightOfPage(some, gap, room) <= room.height + 1) ? even : pages
   })
 
 export const heightOfPage = (page: Page, gap: number, { across }: Shape) =>
@@ -130,7 +131,7 @@ export const heightOfPage = (page: Page, gap: number, { across }: Shape) =>
     across,
   )
 
-function evenly<Piece>(pieces: readonly Piece[], count: number): Piece[][] {
+export function evenly<Piece>(pieces: readonly Piece[], count: number): Piece[][] {
   const size = Math.ceil(pieces.length / count)
   return Array.from({ length: Math.ceil(pieces.length / size) }, (_, page) => pieces.slice(page * size, (page + 1) * size))
 }

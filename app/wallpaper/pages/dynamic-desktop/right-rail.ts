@@ -1,7 +1,7 @@
 import type { ListId } from '../../shared/module-rows'
 import type { Shape } from './card-copy'
 import type { CardLists } from './card-lists'
-import { stacked } from './card-pages'
+import { evenly, stacked } from './card-pages'
 import { shown } from './shown'
 import { COMPACT, heightLimit, type Space } from './wide-column'
 
@@ -49,14 +49,9 @@ function chooseLessons(lists: CardLists, width: number, room: number, most: numb
   return shapes.find(fits) ?? { width, form: 'tight' }
 }
 
-/** Lessons that take several pages are spread evenly over them. */
+/** Lessons that take several pages are spread evenly over them. The highest page sets the height. */
 function heightOfLessons(lists: CardLists, shape: Shape, most: number): number {
   const { height, frame, rows, gap } = lists.natural('courses', shape)
-  if (height <= most) return height
-  const row = Math.min(...rows)
-  // The lesson that is on stands larger than the others, on whichever page it is.
-  const rest = frame + Math.max(...rows) - row - gap + 2
-  const capacity = Math.max(1, Math.floor((most - rest) / (row + gap)))
-  const pages = Math.ceil(rows.length / capacity)
-  return Math.min(most, rest + Math.ceil(rows.length / pages) * (row + gap))
+  const heights = rows.map((_, index) => frame + Math.max(...evenly(rows, index + 1).map((page) => stacked(page, gap))))
+  return Math.min(most, heights.find((highest) => highest <= most) ?? height)
 }
