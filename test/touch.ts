@@ -70,7 +70,8 @@ async function touch(page: Page, place: Place, ms: number, free?: Place) {
   await wait(ms)
   // While others stay, the one that leaves is named.
   if (free) await browserSide.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: fingers.slice(1) })
-  await browserSide.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  // The press may have closed the page on which the other one rests, and a mere end would then leave the browser waiting for it.
+  await browserSide.send('Input.dispatchTouchEvent', { type: free ? 'touchCancel' : 'touchEnd', touchPoints: [] })
   // Before the next one comes.
   await wait(60)
 }
@@ -93,7 +94,9 @@ function findFree({ x, y }: Place): Place | undefined {
   if (!isButton(pressed) || pressed?.ownerDocument === document) return undefined
   const isFree = (left: number, top: number) => {
     const found = find(left, top)
-    return found?.ownerDocument === pressed?.ownerDocument && !isButton(found)
+    if (!found || found.ownerDocument !== pressed?.ownerDocument || isButton(found)) return false
+    // Here a finger would draw or drag.
+    return getComputedStyle(found).touchAction !== 'none'
   }
   const around = Array.from({ length: 16 }, (_, turn) => [Math.cos((turn * Math.PI) / 8), Math.sin((turn * Math.PI) / 8)] as const)
   for (let distance = 60; distance < innerWidth; distance += 30) {
