@@ -105,17 +105,22 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     return scope
   }
 
+  function requestsLeft(): number {
+    started = started.filter((at) => clock.steadyNow() - at < MINUTE)
+    return MOST_A_MINUTE - started.length
+  }
+
   /**
    * Waits for a turn at the school, which answers only so many requests a minute, and few at once. Without `isPatient`, it refuses
    * instead.
    */
   async function takeTurn(isPatient: boolean): Promise<void> {
     for (;;) {
-      started = started.filter((at) => clock.steadyNow() - at < MINUTE)
-      if (started.length < MOST_A_MINUTE && running < AT_ONCE) break
+      const isUsedUp = requestsLeft() === 0
+      if (!isUsedUp && running < AT_ONCE) break
       if (!isPatient) refuse('题库查询较频繁，请稍后再操作')
       const [oldest = 0] = started
-      await pause(clock, started.length < MOST_A_MINUTE ? LOOK_AGAIN_MS : oldest + MINUTE - clock.steadyNow())
+      await pause(clock, isUsedUp ? oldest + MINUTE - clock.steadyNow() : LOOK_AGAIN_MS)
     }
     started.push(clock.steadyNow())
     running++
@@ -292,13 +297,16 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
     return { ...found, ...answerOf(question) }
   }
 
-  async function asset(id: string, index: number, isPatient = false): Promise<Uint8Array> {
-    const question = own().read.get(id) ?? (await readWhole(id, isPatient)).found
+  async function asset(id: string, index: number): Promise<Uint8Array> {
+    const question = own().read.get(id) ?? (await readWhole(id)).found
     const place = question.assets[index]?.privatePath
-    if (!place) refuse('教师题库配图不可用')
+    return place ? fetchAsset(question, place) : refuse('教师题库配图不可用')
+  }
+
+  async function fetchAsset(question: QuizBankQuestion, place: string, isPatient = false): Promise<Uint8Array> {
     const [file] = /\d+\/[0-9a-f]{64}\.(?:png|jpe?g)$/.exec(place) ?? []
     if (!file) refuse('配图路径无效')
-    const [, library = '', , , , questionId = ''] = id.split(':')
+    const [, library = '', , , , questionId = ''] = question.id.split(':')
     const query = new URLSearchParams({ scope: library, questionId })
     if (library === 'mine') query.set('teacherId', text(question.teacherId))
     else query.set('position', text(question.questionPosition))
@@ -455,8 +463,9 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
       }
     },
     readExercise: (id) => readExercise(id),
-    asset: (id, index) => asset(id, index),
-    patiently: { readExercise: (id) => readExercise(id, true), asset: (id, index) => asset(id, index, true) },
+    asset,
+    requestsLeft,
+    patiently: { readExercise: (id) => readExercise(id, true), picture: (question, place) => fetchAsset(question, place, true) },
     localFacets,
     localList,
     localQuestion,

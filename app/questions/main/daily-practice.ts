@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import type { Connection } from '../../connection/main/connection'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import { createClassFiles } from '../../desktop/main/class-files'
@@ -30,6 +30,8 @@ import type { FetchPicture } from './school-pictures'
 const MOST_CHOSEN = 20
 /** How long all pictures that are kept with a pack may be together, as data URLs. */
 const MOST_CHARACTERS = 24 * 2 ** 20
+/** How many requests are left to people while pictures are fetched ahead, besides those with which the practice is handed in. */
+const LEFT_FOR_PEOPLE = 4
 const OTHER_CLASS = '班级已切换，请重新选题'
 
 /** The last pack from the school, which is opened again when the school cannot be reached. */
@@ -47,7 +49,7 @@ interface Exercise {
   login: string
   library: ClassLibrary
   teacherId: string
-  exercises: { id: string; fingerprint: string }[]
+  questions: LibraryExercise[]
   /** The key under which the result of each pupil, or of the class, was sent, so that the school recognizes it when it comes again. */
   recordKeys: Map<string, string>
 }
@@ -124,10 +126,12 @@ export function createDailyPractice(
   /** The pictures in the solutions that came with the last result. */
   let explained: ReadonlySet<string> = new Set()
 
-  /** Gives the page a picture, if it belongs to the class's pack or to the solutions of the last result. */
+  /** Gives the page a picture, if it belongs to one of the class's packs, or to the solutions of the last result. */
   async function picture(asked: unknown): Promise<string | null> {
     const kept = own()
     const place = text(asked)
+    const question = exercise?.login === loginOf(connection) && exercise.questions.find(hasPicture(place))
+    if (question) return libraryPicture(question, place)
     const isOwn = kept?.pack?.questions.some(({ pictures, optionPictures }) =>
       [...pictures, ...Object.values(optionPictures)].includes(place),
     )
@@ -148,6 +152,30 @@ export function createDailyPractice(
 
   // ---- The class's own libraries ----
 
+  /**
+   * The pictures of the last exercise, by their places. Many questions have the same ones where formulas are pictures, and one pupil
+   * after another practises with the same questions.
+   */
+  const libraryPictures = new Map<string, Promise<string | null>>()
+
+  function libraryPicture(question: LibraryExercise, place: string): Promise<string | null> {
+    const known = libraryPictures.get(place)
+    if (known) return known
+    const coming = library.patiently.picture(question, place).then(
+      (bytes) => `data:image/${place.endsWith('.png') ? 'png' : 'jpeg'};base64,${Buffer.from(bytes).toString('base64')}`,
+      () => {
+        libraryPictures.delete(place)
+        return null
+      },
+    )
+    libraryPictures.set(place, coming)
+    return coming
+  }
+
+  /** Whether a picture that nobody waits for yet leaves enough requests to those who want something now. */
+  const canFetchAhead = (place: unknown): boolean =>
+    libraryPictures.has(text(place)) || library.requestsLeft() > (exercise?.questions.length ?? 0) + LEFT_FOR_PEOPLE
+
   async function generateFromLibrary(wanted: unknown): Promise<{ pack: DailyPack }> {
     const ids = list(fields(wanted).ids).map(text)
     const mode: PracticeMode = fields(wanted).mode === 'practice' ? 'practice' : 'quiz'
@@ -159,9 +187,6 @@ export function createDailyPractice(
       if (mode === 'quiz' && sameAnswer(question.correctAnswer, '')) refuse('所选题目缺少标准答案，请使用课堂练习查看，或请老师补齐答案。')
       found.push(question)
     }
-    const questions: DailyPack['questions'] = []
-    const fetched = new Map<string, string>()
-    for (const question of found) questions.push(await withPictures(question, fetched))
     if (login !== loginOf(connection)) refuse(OTHER_CLASS)
     const [first] = found
     const pack: DailyPack = {
@@ -170,41 +195,24 @@ export function createDailyPractice(
       subject: first?.sourceName || '教师题库',
       grade: first?.grade ?? '',
       knowledgePoint: '教师题目',
-      questionCount: questions.length,
+      questionCount: found.length,
       date: chinaDate(clock.now()),
-      questions,
+      questions: found.map(({ id, questionType, questionText, questionHtml, options, assets }) => {
+        const pictures = assets.map(({ privatePath }) => privatePath)
+        return { id, questionType, difficulty: '', questionText, questionHtml, options, pictures, optionPictures: {} }
+      }),
       isTeachers: true,
     }
+    for (const place of libraryPictures.keys()) if (!found.some(hasPicture(place))) libraryPictures.delete(place)
     exercise = {
       pack,
       login,
       library: fields(wanted).library === 'school' ? 'school' : 'mine',
       teacherId: firstText(wanted, 'teacherId'),
-      exercises: found.map((question) => ({ id: question.id, fingerprint: fingerprint(question) })),
+      questions: found,
       recordKeys: new Map(),
     }
     return { pack }
-  }
-
-  /**
-   * Puts the question's pictures into its markup, so that no page has to ask for them. In papers whose formulas are pictures, many
-   * questions have the same ones, and the school gives only so many a minute: `fetched` has those that are here, by their places.
-   */
-  async function withPictures(question: LibraryExercise, fetched: Map<string, string>): Promise<DailyPack['questions'][number]> {
-    let { questionHtml, options } = question
-    for (const [index, { privatePath }] of question.assets.entries()) {
-      const url = fetched.get(privatePath) ?? (await fetchAsset(question.id, index, privatePath))
-      fetched.set(privatePath, url)
-      questionHtml = questionHtml.replaceAll(privatePath, url)
-      options = options.map((option) => ({ ...option, html: option.html?.replaceAll(privatePath, url) }))
-    }
-    const { id, questionType, questionText } = question
-    return { id, questionType, difficulty: '', questionText, questionHtml, options, pictures: [], optionPictures: {} }
-  }
-
-  async function fetchAsset(id: string, index: number, place: string): Promise<string> {
-    const bytes = await library.patiently.asset(id, index)
-    return `data:image/${place.endsWith('.png') ? 'png' : 'jpeg'};base64,${Buffer.from(bytes).toString('base64')}`
   }
 
   async function submitToLibrary(attempt: Attempt & { record: boolean }): Promise<{ result: DailyAttemptResult }> {
@@ -212,14 +220,14 @@ export function createDailyPractice(
     const isSame = () => exercise === current && current?.login === loginOf(connection)
     if (!current || current.pack.id !== attempt.packId || !isSame()) refuse('班级或题库来源已变化，请重新选题。')
     const details: DailyReviewDetail[] = []
-    for (const [index, { id, fingerprint: before }] of current.exercises.entries()) {
-      const question = await library.patiently.readExercise(id)
+    for (const [index, before] of current.questions.entries()) {
+      const question = await library.patiently.readExercise(before.id)
       if (!isSame()) refuse('班级或题目已变化，请重新选题')
-      if (fingerprint(question) !== before) refuse('教师题目已更新，请重新选题')
+      if (contentOf(question) !== contentOf(before)) refuse('教师题目已更新，请重新选题')
       const { correctAnswer, solution } = question
       const scorable = current.pack.mode === 'quiz' && !sameAnswer(correctAnswer, '')
       const correct = scorable ? sameAnswer(attempt.answers[index]?.answer ?? '', correctAnswer) : null
-      details.push({ questionId: id, scorable, correct, correctAnswer, solution })
+      details.push({ questionId: before.id, scorable, correct, correctAnswer, solution })
     }
     if (attempt.record) return { result: await record(current, attempt, isSame) }
     const count = (is: (detail: DailyReviewDetail) => boolean) => details.filter(is).length
@@ -230,8 +238,8 @@ export function createDailyPractice(
   /** Has the school keep the result. For that, the school makes a pack of its own from the same questions. */
   async function record(current: Exercise, attempt: Attempt, isSame: () => boolean): Promise<DailyAttemptResult> {
     const { classId, studentId } = attempt
-    const { pack, teacherId, library: source, exercises, recordKeys } = current
-    const questions = exercises.map(({ id }) => {
+    const { pack, teacherId, library: source, recordKeys } = current
+    const questions = current.questions.map(({ id }) => {
       const [, , , , paperId, questionId, position] = id.split(':')
       return { paperId, questionId, ...(position && { position: Number(position.slice(1)) }) }
     })
@@ -267,6 +275,7 @@ export function createDailyPractice(
     outcomeOf(async () => ({ ...(await generate(wanted)), canGrade: canGrade() })),
   )
   channels.answer('get-practice-picture', isPractice, picture)
+  channels.answer('can-fetch-practice-picture-ahead', isPractice, canFetchAhead)
   channels.answer('submit-daily-attempt', isPractice, (attempt) =>
     outcomeOf(async () => {
       const { classId, packId, studentId } = attempt
@@ -285,7 +294,11 @@ export function createDailyPractice(
   quit.stopAtQuit(close)
 }
 
-const fingerprint = ({ questionText, questionHtml, options, correctAnswer, solution }: LibraryExercise): string =>
-  createHash('sha256')
-    .update(JSON.stringify([questionText, questionHtml, options, correctAnswer, solution]))
-    .digest('hex')
+const hasPicture =
+  (place: string) =>
+  ({ assets }: LibraryExercise) =>
+    assets.some(({ privatePath }) => privatePath === place)
+
+/** What must not change while a class answers the question. */
+const contentOf = ({ questionText, questionHtml, options, correctAnswer, solution }: LibraryExercise): string =>
+  JSON.stringify([questionText, questionHtml, options, correctAnswer, solution])

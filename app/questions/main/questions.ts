@@ -73,7 +73,12 @@ export interface ClassroomQuestionLibrary {
   readExercise(id: string): Promise<LibraryExercise>
   /** The bytes of one of the question's pictures. */
   asset(id: string, index: number): Promise<Uint8Array>
-  patiently: Pick<ClassroomQuestionLibrary, 'readExercise' | 'asset'>
+  patiently: Pick<ClassroomQuestionLibrary, 'readExercise'> & {
+    /** The bytes of one of the question's pictures, by its place. */
+    picture(question: QuizBankQuestion, place: string): Promise<Uint8Array>
+  }
+  /** How many more times the school can be asked now. */
+  requestsLeft(): number
 
   // A teacher's questions as they were copied to this PC: looked through without the school.
   localFacets(query: LibraryQuery): Promise<BankFacets>

@@ -73,6 +73,8 @@ declare module '../../desktop/shared/channels' {
     'submit-daily-attempt': (attempt: Attempt) => Outcome<{ result: DailyAttemptResult }>
     /** A picture of a pack's question, as a data URL; null when it cannot be had. */
     'get-practice-picture': (place: string) => string | null
+    /** Whether a picture of a teacher's pack that nobody waits for yet can be fetched now: the school gives only so many a minute. */
+    'can-fetch-practice-picture-ahead': (place: string) => boolean
     /** The class's own libraries. */
     'practice-library-status': (wanted: { classId: string }) => Outcome<{ context: LibraryContext }>
     'practice-library-facets': (wanted: Library & BankFilters) => Outcome<{ facets: BankFacets }>

@@ -54,7 +54,7 @@ export interface DailyPackQuestion {
   questionType: string
   difficulty: string
   questionText: string
-  /** The text with its layout; empty if it has none. A teacher's question contains its pictures, as data URLs. */
+  /** The text with its layout; empty if it has none. */
   questionHtml: string
   options: BankOption[]
   /** Where pictures lie that stand beside the text, or in it. Pages ask for them by `get-practice-picture`. */

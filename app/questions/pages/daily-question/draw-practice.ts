@@ -17,7 +17,7 @@ import {
 } from '../../shared/daily-practice'
 import type { Choice } from '../../shared/question-library'
 import type { Practice } from './practice'
-import { choicesOf, isTeachers, type PracticeFilter, pupilOf, questionOnView, toolbarOf } from './practice-state'
+import { choicesOf, isTeachers, isWaiting, type PracticeFilter, pupilOf, questionOnView, toolbarOf } from './practice-state'
 import { showQuestion } from './question-view'
 import { showResult } from './result-view'
 
@@ -54,7 +54,10 @@ export function createPracticeView(practice: Practice): () => void {
   function drawQuestion(): void {
     const question = questionOnView(state)
     const { pack, answers, areFiltersOpen } = state
-    if (!question || !pack) {
+    const waits = isWaiting(state)
+    element('waiting').hidden = !waits
+    area.hidden = waits
+    if (!question || !pack || waits) {
       drawnQuestion = undefined
       return
     }
@@ -64,7 +67,10 @@ export function createPracticeView(practice: Practice): () => void {
       showQuestion(area, question, {
         mode: pack.mode,
         answer: answers.get(question.id),
-        fetchPicture: (place) => ask('get-practice-picture', place),
+        fetchPicture: async (place) => {
+          const known = state.pictures.get(place)
+          return known === undefined ? ask('get-practice-picture', place) : known
+        },
         change: (answer) => practice.answer(question.id, answer),
       })
     drawnQuestion = question

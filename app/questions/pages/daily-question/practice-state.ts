@@ -34,6 +34,8 @@ export interface PracticeState {
   areFiltersOpen: boolean
 
   pack?: DailyPack
+  /** The pictures of a teacher's pack that have come, by their places. Null stands for one that cannot be had. */
+  pictures: Map<string, string | null>
   /** Whether pupils' work on the pack can be graded here. */
   canGrade: boolean
   /** Which question of the pack is on view. */
@@ -64,6 +66,7 @@ export const newPractice = (): PracticeState => ({
   pupils: [],
   filter: { grade: '', subject: '', knowledgePoint: '', difficulty: '', questionCount: '10', studentId: '' },
   areFiltersOpen: true,
+  pictures: new Map(),
   canGrade: false,
   index: 0,
   answers: new Map(),
@@ -87,6 +90,24 @@ export const libraryOf = ({ classId, source, teacherId }: PracticeState) => {
 
 export const questionOnView = ({ stage, pack, index }: PracticeState): DailyPackQuestion | undefined =>
   stage === 'question' ? pack?.questions[index] : undefined
+
+/** The next picture of a teacher's pack to fetch: for the question on view first, then for those that the class turns to from there. */
+export function nextPicture(practice: PracticeState): string | undefined {
+  const { pack, index, pictures } = practice
+  if (!pack?.isTeachers || !questionOnView(practice)) return undefined
+  const inOrder = [...pack.questions.slice(index), ...pack.questions.slice(0, index)]
+  return inOrder.flatMap((question) => question.pictures).find((place) => !pictures.has(place))
+}
+
+/**
+ * Whether the question on view waits for pictures: without those that are its formulas it says little, and might be answered wrong. It
+ * waits no longer once one cannot be had.
+ */
+export function isWaiting(practice: PracticeState): boolean {
+  const { pack, pictures } = practice
+  const states = questionOnView(practice)?.pictures.map((place) => pictures.get(place)) ?? []
+  return pack?.isTeachers === true && states.includes(undefined) && !states.includes(null)
+}
 
 export function choicesOf(practice: PracticeState): Record<'grades' | 'subjects' | 'knowledgePoints' | 'difficulties', Choice[]> {
   const { catalog, facets, mode, filter } = practice

@@ -3,6 +3,7 @@ import { calledAmong, readPupils } from '../../../class-data/shared/pupils'
 import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
+import { pause } from '../../../page-kit/pause'
 import { type DailyPack, type PracticeMode, type PracticeSource, readCatalog } from '../../shared/daily-practice'
 import { createLibraryDialog } from './library-dialog'
 import {
@@ -10,14 +11,19 @@ import {
   isTeachers,
   libraryOf,
   newPractice,
+  nextPicture,
   openQuestions,
   outcomeOf,
   type PracticeFilter,
   type PracticeState,
   pupilOf,
+  questionOnView,
   wantedPack,
   withFirstChoices,
 } from './practice-state'
+
+/** How soon a question that the class has turned to is noticed while others are not fetched ahead. */
+const LOOK_AGAIN_MS = 300
 
 export type Practice = ReturnType<typeof createPractice>
 
@@ -223,10 +229,26 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   }
 
   function startPack(pack: DailyPack, canGrade: boolean): void {
-    Object.assign(state, { pack, canGrade, mode: pack.mode, stage: 'question' })
+    Object.assign(state, { pack, pictures: new Map(), canGrade, mode: pack.mode, stage: 'question' })
     if (pack.mode === 'practice') state.filter.studentId = ''
     beginAnswers()
     goTo(0)
+  }
+
+  let isFetching = false
+
+  /** Fetches the pictures of a teacher's pack one by one while the class works on it: the school gives only so many a minute. */
+  async function fetchPictures(): Promise<void> {
+    if (isFetching) return
+    isFetching = true
+    const isOnView = (place: string) => questionOnView(state)?.pictures.includes(place)
+    for (let place = nextPicture(state); place !== undefined; place = nextPicture(state)) {
+      if (isOnView(place) || (await ask('can-fetch-practice-picture-ahead', place).catch(() => false))) {
+        state.pictures.set(place, await ask('get-practice-picture', place).catch(() => null))
+        if (isOnView(place)) draw()
+      } else await pause(LOOK_AGAIN_MS)
+    }
+    isFetching = false
   }
 
   function beginAnswers(): void {
@@ -235,10 +257,14 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   }
 
   function goTo(index: number): void {
-    if (!state.pack?.questions[index]) return
+    const question = state.pack?.questions[index]
+    if (!question) return
+    // What could not be had before is tried again.
+    for (const place of question.pictures) if (state.pictures.get(place) === null) state.pictures.delete(place)
     state.index = index
     state.areFiltersOpen = false
     draw()
+    void fetchPictures()
   }
 
   async function submit(): Promise<void> {
