@@ -75,6 +75,7 @@ test('a long text is shown page by page, cut where a reader would pause', () => 
   )
   assert.deepEqual(paginateContent('一\n二\n三\n四\n五\n六\n\n八\n九'), ['一\n二\n三\n四\n五\n六\n', '八\n九'])
   assert.deepEqual(lengths(`各位同学：\n${words(60)}，${words(80)}`), [67, 80])
+  assert.deepEqual(lengths(`李老师\n各位同学：\n${words(40)}，${words(80)}`), [51, 80])
   assert.deepEqual(paginateContent(''), ['暂无详细说明'])
   assert.deepEqual([words(85), words(30), words(200)].map(readingTime), [10_200, 8000, 15_000])
 })

@@ -38,31 +38,34 @@ export function paginateContent(content: string): string[] {
   const pages: string[] = []
   let rest = content || '暂无详细说明'
   do {
-    const page = firstPage(firstLines(rest))
+    const page = firstPage(rest)
     pages.push(page)
     rest = rest.slice(page.length).replace(/^\n/, '')
   } while (rest)
   return pages
 }
 
-/** The lines that a page has room for. A long paragraph begins on it all the same, where only a greeting stands above. */
-function firstLines(text: string): string {
-  const lines = text.split('\n')
+/** How many of a text's characters a page has room for. Short lines take whole rows, too. */
+function roomFor(text: string): number {
   let rows = 0
-  for (const [index, line] of lines.entries()) {
+  let length = 0
+  for (const line of text.split('\n')) {
     const above = rows
     rows += Math.ceil(line.length / ROW_LENGTH) || 1
-    if (rows > ROWS) return above > ROWS_OF_GREETING ? lines.slice(0, index).join('\n') : text
+    // A long paragraph begins right below a greeting, which would stand on a page of its own otherwise.
+    if (rows > ROWS) return above > ROWS_OF_GREETING ? length - 1 : length + PAGE_LENGTH - above * ROW_LENGTH
+    length += line.length + 1
   }
-  return text
+  return text.length
 }
 
 /** The first page of a text, cut where a line, a sentence or a name ends, if that is far enough. */
 function firstPage(text: string): string {
-  if (text.length <= PAGE_LENGTH) return text
-  const page = text.slice(0, PAGE_LENGTH)
+  const most = Math.min(PAGE_LENGTH, roomFor(text))
+  const page = text.slice(0, most)
+  if (page === text || text[most] === '\n') return page
   const last = (marks: string) => Math.max(...[...marks].map((mark) => page.lastIndexOf(mark)))
-  const end = [last('\n'), last('，。！？；'), last('、 ')].find((place) => place >= LEAST_LENGTH)
+  const end = [last('\n'), last('，。！？；'), last('、 ')].find((place) => place >= (most * LEAST_LENGTH) / PAGE_LENGTH)
   // Half of an emoji would be drawn as a question mark.
   return end === undefined ? page.replace(/[\ud800-\udbff]$/, '') : page.slice(0, end + 1)
 }
