@@ -1,5 +1,5 @@
 import { failure, type Outcome } from '../shared/outcome'
-import { imageFormat, type Picture, type PictureWish, UNREADABLE } from '../shared/pictures'
+import { imageFormat, type Picture, type PictureSheet, type PictureWish, UNREADABLE } from '../shared/pictures'
 import type { Channels } from './channels'
 import type { Clock } from './clock'
 import type { OpenPage } from './feature-window'
@@ -15,6 +15,8 @@ const IDLE_MS = 60_000
 export interface Pictures {
   /** Makes a PNG or JPEG of a PNG, JPEG, BMP or WebP. In a JPEG, transparent parts become white. */
   convert(picture: Uint8Array, wish: PictureWish): Promise<Outcome<Picture>>
+  /** Joins pictures into a single JPEG. */
+  drawSheet(sheet: PictureSheet): Promise<Outcome<Picture>>
 }
 
 /**
@@ -35,7 +37,7 @@ export function createPictures(core: { clock: Clock; channels: Channels; announc
     current?.end(picture ? { success: true, ...picture } : failure(UNREADABLE)),
   )
 
-  const run = (bytes: Uint8Array, wish: PictureWish) =>
+  const run = (start: () => void) =>
     new Promise<Outcome<Picture>>((resolve) => {
       cancelClose()
       const cancelTimeout = clock.after(TIME_LIMIT_MS, () => {
@@ -43,7 +45,7 @@ export function createPictures(core: { clock: Clock; channels: Channels; announc
         page.close()
       })
       current = {
-        start: () => announcer.pushToWindow(page.current(), 'picture-convert', { bytes, wish }),
+        start,
         end(outcome) {
           current = undefined
           cancelTimeout()
@@ -52,16 +54,20 @@ export function createPictures(core: { clock: Clock; channels: Channels; announc
         },
       }
       page.open()
-      if (page.isLoaded()) current.start()
+      if (page.isLoaded()) start()
     })
+  function inTurn(start: () => void): Promise<Outcome<Picture>> {
+    const made = last.then(() => run(start))
+    last = made
+    return made
+  }
 
   return {
     async convert(picture, wish) {
       const format = imageFormat(picture)
       if (!format.success) return format
-      const converted = last.then(() => run(picture, wish))
-      last = converted
-      return converted
+      return inTurn(() => announcer.pushToWindow(page.current(), 'picture-convert', { bytes: picture, wish }))
     },
+    drawSheet: (sheet) => inTurn(() => announcer.pushToWindow(page.current(), 'picture-draw-sheet', sheet)),
   }
 }

@@ -1,4 +1,4 @@
-import type { Picture, PictureWish } from './pictures'
+import type { Picture, PictureSheet, PictureWish } from './pictures'
 
 /** How the build names itself, for footers and version badges. */
 export type AppBranding = {
@@ -53,5 +53,6 @@ declare module './channels' {
     'dashboard-manual-visibility-override': (override: { action: 'show' | 'hide' }) => void
     'v2-watch-audio-enabled': (enabled: boolean) => void
     'picture-convert': (given: { bytes: Uint8Array; wish: PictureWish }) => void
+    'picture-draw-sheet': (sheet: PictureSheet) => void
   }
 }

@@ -15,6 +15,9 @@ export type PictureWish = {
   maxPixels?: number
 }
 
+/** Pictures side by side on white paper, each with its name in front of it. */
+export type PictureSheet = PictureSize & { pictures: (Picture & { x: number; y: number; name: string })[] }
+
 /** A photographed page, as small as its words stay legible for a class and for a model. */
 export const LEGIBLE: PictureWish = { type: 'image/jpeg', quality: 0.85, maxPixels: 2200 * 1650 }
 

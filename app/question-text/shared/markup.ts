@@ -210,6 +210,12 @@ function moved(text: string, to: 'sup' | 'sub'): string {
   return isFormula ? `$${to === 'sup' ? '^' : '_'}{${text}}$` : text
 }
 
+/** Markup with words in place of its pictures. */
+export const namePictures = (markup: string, nameOf: (place: string) => string): string =>
+  splitTags(markup)
+    .map((part) => (typeof part === 'string' ? part : part.name === 'img' ? nameOf(attributeOf(part, 'src')) : part.source))
+    .join('')
+
 /** The layout of a text that holds markup, with the text's own lines; empty where it holds none. */
 export function layoutOf(text: string): string {
   const parts = readMarkup(text)

@@ -210,19 +210,12 @@ test('pictures of the next question go on coming while the class turns to it', a
 
 test('a model gets the whole question, and the class sees the answer that a teacher has adopted', async (context) => {
   const { service, push, act, pictures, seen } = open(context)
-  push(1, {
-    questions: [
-      { content: '几个？', assets: ['/1'] },
-      { content: '5', assets: ['1', '2', '3', '4', '5'] },
-    ],
-  })
+  push(2, { questions: [{ content: '几个？', assets: ['/1'] }, { content: '5' }] })
   const asked = service.aiQuestion({ index: 0 })
   pictures.get('/1')?.(PNG)
   const answer = await asked
   assert.ok(answer.success)
-  assert.deepEqual([answer.task.questionText, answer.task.questionImages], ['几个？', [PNG]])
-  const tooMany = await service.aiQuestion({ index: 1 })
-  assert.equal(tooMany.message, '本题配图超过4张，请先在批改页面核对完整题目')
+  assert.deepEqual([answer.task.questionText, answer.pictures.map(({ url }) => url)], ['几个？', [PNG]])
 
   const adopted = service.adoptReference({ ...answer.task, answer: ' 3 ', solution: '数一数' })
   assert.ok(adopted.success)

@@ -9,7 +9,7 @@ import { chinaDate } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstPresent, firstText, number, text } from '../../desktop/shared/read'
 import { pictureSources, textOf } from '../../question-text/shared/markup'
-import { type BareTask, LONGEST_ANSWER, LONGEST_SOLUTION, type PushedQuestionTask } from '../shared/ai-solve'
+import { type BareTask, LONGEST_ANSWER, LONGEST_SOLUTION, taskOf } from '../shared/ai-solve'
 import { asText, type DesktopQuestion } from '../shared/pushed-question'
 import type { DesktopQuestionControls, ShownQuestion } from '../shared/question-display'
 import {
@@ -30,9 +30,8 @@ import {
   withAnswer,
 } from './deliveries'
 import { createQuestionPictures } from './question-pictures'
-import type { FetchPicture } from './school-pictures'
+import type { FetchedPicture, FetchPicture } from './school-pictures'
 
-const MOST_FOR_MODEL = 4
 /** Stands for a choice or an answer that is only a picture, in places that cannot show it. */
 const IN_PICTURE = '〔见配图〕'
 const HAS_CHANGED = '题目或班级已变化，请重新打开'
@@ -360,21 +359,20 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
   }
 
   /** A question as a model needs it, with all its pictures. */
-  async function aiQuestion(asked: unknown): Promise<Outcome<{ task: PushedQuestionTask }>> {
+  async function aiQuestion(asked: unknown): Promise<Outcome<{ task: BareTask; pictures: FetchedPicture[] }>> {
     const found = find(asked)
     const task = bareTask(asked)
     if (!found || !task) return failure(HAS_CHANGED)
     const { question, index } = found
-    if (question.assets.length > MOST_FOR_MODEL) return failure('本题配图超过4张，请先在批改页面核对完整题目')
     const seen = revision
-    const images = await Promise.all(question.assets.map(needs.fetchPicture))
+    const pictures = await Promise.all(question.assets.map(needs.fetchPicture))
     if (!find({ classId: task.classId, revision: seen, index })) return failure(HAS_CHANGED)
-    if (images.includes(undefined)) return failure('配图尚未读取完成，请稍后重试')
-    return { success: true, task: { ...task, questionImages: images.flatMap((image) => image?.url ?? []) } }
+    if (pictures.includes(undefined)) return failure('配图尚未读取完成，请稍后重试')
+    return { success: true, task, pictures: pictures.flatMap((picture) => picture ?? []) }
   }
 
   /** Adopts an answer for this lesson, on this PC alone. Another question may be on view by now. */
-  function adoptReference(asked: { answer: string; solution: string } & Pick<PushedQuestionTask, 'classId' | 'place'>): Outcome {
+  function adoptReference(asked: { answer: string; solution: string } & Pick<BareTask, 'classId' | 'place'>): Outcome {
     const kept = now()
     const display = kept?.display
     const place = display?.order.find((place) => nameOf(place) === asked.place)
@@ -425,18 +423,6 @@ const nameOf = ({ delivery, at }: Place) => `${delivery.key} ${at}`
 const hasAnswer = ({ answer, answerHtml, explanation }: DesktopQuestion) => Boolean(answer || answerHtml || explanation)
 
 const titleOf = ({ deliveries }: Display) => (deliveries.length > 1 ? '多份课堂题目' : (deliveries[0]?.title ?? ''))
-
-/** A question of any source as a model needs it, without its pictures. */
-export const taskOf = (question: DesktopQuestion) => ({
-  id: question.id,
-  subject: question.subject,
-  questionType: question.type,
-  questionText: question.text,
-  questionHtml: question.html,
-  options: question.options.map(({ key, text, html }) => ({ key, text: text || (html ? IN_PICTURE : '') })),
-  correctAnswer: question.answer,
-  solution: question.explanation,
-})
 
 /** A digest that tells logins apart, so that the token itself is not written down once more. */
 export const loginOf = ({ readAuthData }: Pick<Connection, 'readAuthData'>): string =>

@@ -17,13 +17,16 @@ import {
   LONGEST_SOLUTION,
   type PushedQuestionTask,
   parseSolution,
+  taskOf,
 } from '../shared/ai-solve'
 import type { PaperGradingIntent } from '../shared/grading-intent'
 import { printedPoints } from '../shared/printed-points'
 import { normalizeQuestion } from '../shared/pushed-question'
 import { PAPER_PICTURE } from '../shared/teacher-paper'
 import type { RequestDesktopAI } from './desktop-ai'
-import { type DesktopQuestionService, taskOf } from './dynamic-desktop-questions'
+import type { DesktopQuestionService } from './dynamic-desktop-questions'
+import { picturesForModel } from './pictures-for-model'
+import type { FetchedPicture } from './school-pictures'
 import type { TeacherPaperCache } from './teacher-paper-cache'
 import type { TeacherPaperWindow } from './teacher-paper-window'
 
@@ -32,8 +35,10 @@ const SOLVE =
   '题目不完整、图表不清或无法确定时，uncertain=true，并说明原因，不得编造。' +
   '只输出JSON：{"answer":"参考答案","solution":"解题步骤","uncertain":false}。数学公式使用LaTeX。'
 
+/** Goes with a question that names its pictures. The class reads the answer beside the question itself, where they have no names. */
+const NAMES = '题中〔图1〕等依次指下列配图，合在一张图片里的配图标有名称。解答中请直接写出公式，不要用配图的名称代替。'
+
 const JPEG_QUALITY = 0.88
-const MOST_PICTURES = 4
 const OTHER_CLASS = '班级已切换，请重新打开'
 const OTHER_TASK = '题目或班级已切换'
 
@@ -78,13 +83,16 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
 
   /** The question that a page means, with its pictures. */
   async function resolve(asked: unknown, speaker: Speaker): Promise<PushedQuestionTask> {
-    if (!isPaper(speaker)) return orThrow(await questions.aiQuestion(asked)).task
+    const { task, pictures: found } = isPaper(speaker) ? await readPaper(asked) : orThrow(await questions.aiQuestion(asked))
+    return { ...task, questionImages: await picturesForModel(found, pictures) }
+  }
+
+  async function readPaper(asked: unknown): Promise<{ task: BareTask; pictures: FetchedPicture[] }> {
     const { task, places } = fromPaper(asked)
-    if (places.length > MOST_PICTURES) refuse('本题配图超过4张，请先核对完整题目')
     if (!places.every((place) => PAPER_PICTURE.exec(place)?.[1] === text(paper.read()?.paperId))) refuse('试卷配图路径无效')
-    const images = await Promise.all(places.map(paperWindow.picture))
-    if (images.includes(undefined)) refuse('试卷配图读取失败')
-    return { ...task, questionImages: images.flatMap((image) => image?.url ?? []) }
+    const found = await Promise.all(places.map(paperWindow.picture))
+    if (found.includes(undefined)) refuse('试卷配图读取失败')
+    return { task, pictures: found.flatMap((picture) => picture ?? []) }
   }
 
   function fromPaper(asked: unknown): { task: BareTask; places: string[] } {
@@ -194,8 +202,10 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
     isBusy = true
     try {
       const { questionText: question, questionHtml, options, subject, questionImages } = before
+      const asked = JSON.stringify({ question, questionHtml, options, subject })
       const content = [
-        { type: 'text', text: JSON.stringify({ question, questionHtml, options, subject }) },
+        { type: 'text', text: asked },
+        ...(/〔图\d+〕/.test(asked) ? [{ type: 'text', text: NAMES }] : []),
         ...questionImages.map((url) => ({ type: 'image_url', image_url: { url } })),
       ]
       const messages = [

@@ -7,6 +7,7 @@ import { fitQuestion, scaleWithScreen } from '../../../question-text/kit/fit-que
 import { findTypesetterBy, LONGEST_IN_TEXT, typesetFormulas } from '../../../question-text/kit/question-text'
 import type { AiModel, AiSolution, AiSolveTask } from '../../shared/ai-solve'
 import type { PushedQuestionAiBridge } from '../../shared/channels'
+import { arePrinted } from '../../shared/pushed-question'
 
 drawWindowHead()
 
@@ -87,8 +88,9 @@ function offer(models: AiModel[]): void {
 
 function drawTexts(): void {
   if (!task) return
-  write(element('text'), task.questionText)
-  const lines = task.options.map(({ key, text }) => {
+  const { questionText, options } = task
+  write(element('text'), questionText)
+  const lines = (arePrinted(options, { text: questionText, html: '' }) ? [] : options).map(({ key, text }) => {
     const line = document.createElement('p')
     write(line, `${key}. ${text}`)
     return line
