@@ -1,7 +1,7 @@
 import { pupilName } from '../../class-data/shared/pupils'
 import type { Connection } from '../../connection/main/connection'
 import { isRefusalForNow } from '../../connection/shared/envelope'
-import type { SchoolFailure } from '../../connection/shared/school-answer'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
 import { recordDate, validDate } from '../../desktop/shared/china-time'
 import { type Failure, failure, type Outcome } from '../../desktop/shared/outcome'
@@ -42,8 +42,9 @@ export function createAttendanceHistory({
   let failing: { since: number; last: number } | undefined
 
   /** Whether it makes sense to wait for records that the school could not say now: its list may be out of order for days. */
-  function isWorthWaiting({ cause, status }: { cause: SchoolFailure; status: number }): boolean {
-    if (cause === 'refused' && !isRefusalForNow(status)) return false
+  function isWorthWaiting(failure: SchoolAnswer & { success: false }): boolean {
+    const { cause } = failure
+    if (cause === 'refused' && !isRefusalForNow(failure)) return false
     if (cause === 'unreachable' || cause === 'left') return true
     const now = clock.steadyNow()
     const since = failing && now - failing.last <= STILL_WAITING_MS ? failing.since : now

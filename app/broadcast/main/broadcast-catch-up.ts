@@ -1,9 +1,9 @@
 import type { Connection } from '../../connection/main/connection'
 import { broadcastMetadata } from '../../connection/shared/broadcast-sender'
-import { bearer, failureText, isAccepted, payloadOf } from '../../connection/shared/envelope'
+import { bearer, failureText, isAccepted, isRefusalForNow, notRefused, payloadOf } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import type { Settings } from '../../desktop/main/settings'
-import { fields, isTrue, list, text } from '../../desktop/shared/read'
+import { fields, isFields, isTrue, list, text } from '../../desktop/shared/read'
 import { isOfEarlierDay } from '../shared/broadcast-message'
 
 /** How many pages are asked for in one go: the school has other classes to answer. */
@@ -49,9 +49,12 @@ export function createBroadcastCatchUp({
     for (let page = 0; page < MOST_PAGES; page++) {
       const query = new URLSearchParams({ classId, afterId, limit: String(PAGE_SIZE) })
       const reply = await http({ url: server.resolveServerUrl(`/api/v2/desktop/broadcast-catch-up?${query}`), headers, timeoutMs: 5000 })
-      if (!isAccepted(reply.status)) {
-        const reason = failureText(reply, `HTTP ${reply.status}`)
-        if (reply.status >= 500) throw new Error(reason)
+      const { status, body } = reply
+      const bySchool = isFields(body)
+      if (!notRefused(reply) || !bySchool) {
+        const reason = failureText(reply, `HTTP ${status}`)
+        // The log-in page of a school's network answers everything.
+        if (isAccepted(status) || isRefusalForNow({ status, bySchool })) throw new Error(reason)
         // The school refuses this login, and would refuse it again.
         console.warn('[gateway] the school gives no missed broadcasts:', reason)
         return

@@ -124,14 +124,22 @@ test('after any number of live messages, a catch-up shows none of them again', a
 })
 
 test('missed broadcasts come later when the school cannot give them at once', async (context) => {
-  const answers = [new Error('socket hang up'), { status: 502 }, { body: { data: { items: [broadcast(1)], hasMore: false } } }]
-  const { catchUp, clock, shown } = openIntake(context, () => answers.shift() ?? {})
-  await catchUp()
-  await clock.advance(10_000)
-  assert.deepEqual(shown, [])
-  await clock.advance(21_000)
-  assert.deepEqual(shown, ['1'])
-  assert.equal(clock.waiting(), 0)
+  const failures: FakeAnswer[][] = [
+    [new Error('socket hang up'), { status: 502 }],
+    [{ status: 429 }, { body: { success: false, message: '系统繁忙' } }],
+    // The network's log-in page, and a firewall.
+    [{ body: '<html>请先登录校园网</html>' }, { status: 403, body: '<html>Forbidden</html>' }],
+  ]
+  for (const answers of failures) {
+    answers.push({ body: { data: { items: [broadcast(1)], hasMore: false } } })
+    const { catchUp, clock, shown } = openIntake(context, () => answers.shift() ?? {})
+    await catchUp()
+    await clock.advance(10_000)
+    assert.deepEqual(shown, [])
+    await clock.advance(21_000)
+    assert.deepEqual(shown, ['1'])
+    assert.equal(clock.waiting(), 0)
+  }
 })
 
 test('the school hears that a message has come only once it would outlast a power cut', async (context) => {

@@ -66,7 +66,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
       } else {
         if (answer.cause === 'left') return
         const { status, message: error } = answer
-        const blocked = answer.cause === 'refused' && status >= 400 && !isRefusalForNow(status)
+        const blocked = answer.cause === 'refused' && status >= 400 && !isRefusalForNow(answer)
         Object.assign(packet, { error, blocked })
       }
       void file.save()

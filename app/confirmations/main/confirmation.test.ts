@@ -450,9 +450,13 @@ test('what the school does not have yet reaches it later, whatever the clock is 
   await room.pass(MINUTE)
   assert.deepEqual(await room.confirm(), { queued: true, refusal: undefined })
   room.restart()
+  const { pending } = room.confirmation.ownRecord().kept
+  // A firewall's refusal is not the school's.
+  room.answerCommit(() => ({ status: 403, body: '<html>Forbidden</html>' }))
+  await room.confirmation.flush(true)
+  assert.equal(pending[0]?.blocked, false)
   room.answerCommit((id) => (id.startsWith('morning') ? { status: 409, body: { success: false, message: '名单已变化' } } : {}))
   await room.pass(MINUTE)
-  const { pending } = room.confirmation.ownRecord().kept
   assert.deepEqual([pending[0]?.error, pending[0]?.blocked], ['名单已变化', true])
 
   // The refused one holds up none behind it.

@@ -25,8 +25,12 @@ export const isAccepted = (status: number) => status >= 200 && status < 300
 /** The server does not take the credentials, or not for this. */
 export const isCredentialRefusal = (status: number | undefined) => status === 401 || status === 403
 
-/** Whether a server has refused for now alone, because it has too much to do or is out of order: it may take the same a little later. */
-export const isRefusalForNow = (status: number) => status === 408 || status === 429 || status >= 500
+/**
+ * Whether the same may be taken a little later: the server has too much to do or is out of order, or a firewall has refused, which knows
+ * nothing of the school's logins.
+ */
+export const isRefusalForNow = ({ status, bySchool = false }: { status: number; bySchool?: boolean }) =>
+  status === 408 || status === 429 || status >= 500 || (isCredentialRefusal(status) && !bySchool)
 
 /** The first filled of the named credentials, as a request header. */
 export function bearer(auth: unknown, ...names: string[]): Record<string, string> {

@@ -231,7 +231,7 @@ const notSent = (cause: SchoolFailure): SchoolFailed => ({ success: false, messa
 const UNCONFIRMED = { ...notSent('unconfirmed'), message: '没有收到学校的确认，请先核对记录' }
 
 /** Whether a failure says nothing of the pupil: the school has too much to do, wants a new login, or another one has answered for it. */
-const isForNow = ({ cause, status, bySchool }: SchoolFailed) =>
-  cause === 'unconfirmed' || (cause === 'refused' && (isRefusalForNow(status) || status === 401 || !bySchool))
+const isForNow = (failed: SchoolFailed) =>
+  failed.cause === 'unconfirmed' || (failed.cause === 'refused' && (isRefusalForNow(failed) || failed.status === 401 || !failed.bySchool))
 
 const successOf = ({ saved, skipped }: Roll) => `手动考勤已提交 ${saved} 条${skipped ? `，跳过 ${skipped} 条未确认记录` : ''}`
