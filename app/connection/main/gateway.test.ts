@@ -196,6 +196,23 @@ test('with several servers the waits are short, and a server that fails is given
   )
 })
 
+test('a server that accepts the class and does not keep it is asked less and less often, until a connection lasts', async (context) => {
+  const { gateway, sockets, latest, clock } = openGateway(context, { routes: { enabled: true } })
+  gateway.startRealtimeGatewayConnection()
+  await clock.settle()
+  const waits: number[] = []
+  for (const lasts of [0, 0, 0, 0, 0, 0, 60, 0]) {
+    await latest().accept()
+    await clock.advance(seconds(lasts))
+    const { length } = sockets
+    const lostAt = clock.steadyNow()
+    latest().end(1001)
+    while (sockets.length === length) await clock.advance(500)
+    waits.push((clock.steadyNow() - lostAt) / 1000)
+  }
+  assert.deepEqual(waits, [1, 2, 4, 8, 16, 16, 1, 1])
+})
+
 test('while no server can be asked, the reason is known', async (context) => {
   const expired = new Error('certificate has expired')
   const routes = { enabled: true, choose: async () => null, lastFailure: () => expired }

@@ -354,7 +354,7 @@ export function createGateway(needs: GatewayNeeds) {
     noteIdentityAccepted(frame: Fields) {
       console.info('[gateway] identity accepted:', firstText(frame, 'classId', 'deviceId'))
       if (routes.enabled) routes.success(server.getDesktopServerBaseUrl())
-      reconnect.startOver()
+      reconnect.noteAccepted()
       identityAcceptedAt = lastPongAt = clock.steadyNow()
       publishRealtimeGatewayStatus('identity-accepted')
       needs.sendDeviceHeartbeat()
