@@ -23,7 +23,7 @@ async function openPresets(context: TestContext) {
   context.after(scheduler.stop)
   await scheduler.start('7')
   const login = { classId: '7' }
-  const school = { reads: 0, isThere: true, bells: [lesson('第一节', '08:00', '08:45')], meanwhile: async () => {} }
+  const school = { reads: 0, isThere: true, isStale: false, bells: [lesson('第一节', '08:00', '08:45')], meanwhile: async () => {} }
   const { mock } = context.mock.method(console, 'info', () => {})
   const refreshes = () => mock.calls.filter((call) => String(call.arguments[0]).includes('presets refreshed')).length
   const answers = new Map<string, (said: unknown, speaker: never) => unknown>()
@@ -41,7 +41,8 @@ async function openPresets(context: TestContext) {
     async fetchTimetable() {
       school.reads += 1
       await school.meanwhile()
-      return school.isThere ? { success: true, courseRows: [], schoolRows: school.bells } : { success: false, message: '课表暂未同步' }
+      const { isThere, isStale, bells } = school
+      return isThere ? { success: true, courseRows: [], schoolRows: bells, isStale } : { success: false, message: '课表暂未同步' }
     },
   })
   const ask = async (channel: string, said: object) => (await answers.get(channel)?.(said, undefined as never)) as RecurringAnswer<Fields>
@@ -61,7 +62,7 @@ async function openPresets(context: TestContext) {
       frames.get('class.data.updated')?.({ scopes, syncSpreadMs: 1000 })
       if (clock.waiting() === timers) return false
       await clock.advance(8000)
-      while (refreshes() === done) await clock.settle()
+      while (refreshes() === done) await clock.advance(1000)
       return true
     },
   }
@@ -119,4 +120,16 @@ test('a new timetable moves the reminders, but nothing that a teacher has edited
   school.meanwhile = async () => void (await scheduler.disableSystemPreset('preclass'))
   await announce(['schedules'])
   assert.equal(times('preclass'), '')
+})
+
+test('a new timetable that the school cannot give at once moves the reminders later', async (context) => {
+  context.mock.method(console, 'warn', () => {})
+  const { set, times, school, announce } = await openPresets(context)
+  await set('preclass')
+  school.bells = [lesson('第一节', '08:30', '09:10')]
+  const states = [{ isThere: false }, { isThere: true, isStale: true }, { isStale: false }]
+  school.meanwhile = async () => void Object.assign(school, states.shift())
+  const { reads } = school
+  await announce(['courses'])
+  assert.deepEqual([times('preclass'), school.reads - reads], ['08:27', 3])
 })

@@ -3,10 +3,11 @@ import type { Channels } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
 import type { Senders } from '../../desktop/main/senders'
 import { spreadDelay } from '../../desktop/main/spread'
-import { failure, orThrow } from '../../desktop/shared/outcome'
+import { failure, orThrow, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, first, list, number, text } from '../../desktop/shared/read'
 import { type BuiltinPreset, buildLocalBuiltinPresetRules, LOCAL_BUILTIN_PRESETS } from '../shared/builtin-presets'
 import { buildConfiguredDailySafetyRules, needsTimetable } from '../shared/daily-safety-plan'
+import { createEarliest } from './earliest'
 import type { LocalRecurringScheduler } from './local-recurring-scheduler'
 import type { PresetRules } from './recurring-state'
 import type { FetchTimetable, Timetable } from './timetable'
@@ -26,6 +27,8 @@ const AFTER_LOGIN_MS = 600_000
 const AFTER_CHANGE_MS = 15_000
 const SHORTEST_WINDOW_MS = 5000
 const JITTER_MS = 3000
+/** When a timetable that could not be read is looked for again. The next connection may be a day away. */
+const RETRY_MS = 600_000
 
 const NO_ROWS: Timetable = { courseRows: [], schoolRows: [] }
 
@@ -33,7 +36,7 @@ const NO_ROWS: Timetable = { courseRows: [], schoolRows: [] }
 export function createBuiltinPresets({ clock, channels, senders, connection, scheduler, fetchTimetable }: BuiltinPresetNeeds): void {
   const isSettingsPage = senders.page('settings')
   let isRefreshing = false
-  let cancelRefresh = () => {}
+  const earliest = createEarliest(clock, (reason) => void refreshEnabledLocalBuiltinPresets(reason))
 
   const storedPreset = ({ key }: BuiltinPreset) => scheduler.systemPreset(key)
 
@@ -86,6 +89,7 @@ export function createBuiltinPresets({ clock, channels, senders, connection, sch
     isRefreshing = true
     try {
       const timetable = orThrow(await fetchTimetable())
+      if (timetable.isStale) refuse('课表暂未同步')
       for (const preset of LOCAL_BUILTIN_PRESETS) {
         // Each change waits for the disk: meanwhile a preset may have been switched off, or the class have gone.
         if (scheduler.classId() !== classId || !isWanted(preset)) continue
@@ -99,6 +103,7 @@ export function createBuiltinPresets({ clock, channels, senders, connection, sch
       console.info('[local-recurring] built-in presets refreshed:', reason)
     } catch (error) {
       console.warn('[local-recurring] built-in preset refresh failed; local rules remain active:', error)
+      if (ownClass()) earliest.after(RETRY_MS, 'retry')
     } finally {
       isRefreshing = false
     }
@@ -106,9 +111,8 @@ export function createBuiltinPresets({ clock, channels, senders, connection, sch
 
   function scheduleLocalBuiltinPresetRefresh(windowMs: number, reason: string): void {
     if (!LOCAL_BUILTIN_PRESETS.some((preset) => storedPreset(preset)?.enabled)) return
-    cancelRefresh()
     const delay = spreadDelay(connection.readAuthData(), Math.max(windowMs, SHORTEST_WINDOW_MS), JITTER_MS)
-    cancelRefresh = clock.after(delay, () => void refreshEnabledLocalBuiltinPresets(reason))
+    earliest.after(delay, reason)
   }
 
   connection.onFrame('identity:accepted', () => scheduleLocalBuiltinPresetRefresh(AFTER_LOGIN_MS, 'identity-accepted'))

@@ -1,8 +1,10 @@
 import type { Connection } from '../../connection/main/connection'
+import { isRefusalForNow } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { spreadDelay } from '../../desktop/main/spread'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { between, type Fields, fields, first, firstText, list, number, text } from '../../desktop/shared/read'
+import { createEarliest } from './earliest'
 import type { LocalRecurringScheduler } from './local-recurring-scheduler'
 import type { FetchTimetable } from './timetable'
 
@@ -43,11 +45,12 @@ export interface RuleSyncNeeds {
 /** Brings the school's rules to this PC: soon after each connection and each change, and when a teacher asks. */
 export function createRuleSync({ clock, connection, scheduler, fetchTimetable, cacheMedia }: RuleSyncNeeds) {
   let running: Promise<Outcome> | undefined
-  let cancelScheduled = () => {}
-  let cancelRetry = () => {}
+  const earliest = createEarliest(clock, (reason) => void syncLocalRecurringRules(reason))
+  const askLater = () => earliest.after(RETRY_MS, 'retry')
 
   async function ask(): Promise<Outcome> {
-    cancelRetry()
+    // Whatever was the reason to ask later, the school knows it by now.
+    earliest.stop()
     const classId = text(connection.readAuthData()?.classId)
     if (!classId) return failure('请先登录班级')
     await scheduler.start(classId)
@@ -60,13 +63,15 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
     })
     if (!answer.success) {
       // What the school refuses, it will refuse again.
-      if (answer.cause !== 'left' && !(answer.status >= 400 && answer.status < 500)) askLater()
+      const isRefused = answer.status >= 400 && !isRefusalForNow(answer)
+      if (answer.cause !== 'left' && !isRefused) askLater()
       return answer
     }
     const snapshot = fields(answer.data)
     const lists = KINDS.map((kind) => first(snapshot, kind)).filter((rules) => rules !== undefined)
     // An answer without proper lists would leave the class without any rules.
     if (!lists.length || !lists.every(Array.isArray)) {
+      askLater()
       return failure('服务器同步失败，本机已有规则仍会继续运行')
     }
     const lessons = await lessonsFor(list(snapshot.voiceReminders))
@@ -76,22 +81,19 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
     }
     const version = firstText(snapshot, 'version', 'updatedAt', 'updated_at')
     await scheduler.replaceSnapshot(classId, { ...snapshot, ...lessons.rows, version })
+    if (lessons.isStale) askLater()
     cacheMedia()
     return { success: true }
   }
 
   /** Fetches the timetable when a reminder comes before each lesson. */
-  async function lessonsFor(reminders: readonly unknown[]): Promise<Outcome<{ rows: Fields }>> {
+  async function lessonsFor(reminders: readonly unknown[]): Promise<Outcome<{ rows: Fields; isStale?: boolean }>> {
     const goesByLessons = (reminder: unknown) => firstText(reminder, 'reminderType', 'reminder_type').toLowerCase() === 'course'
     if (!reminders.some(goesByLessons)) return { success: true, rows: {} }
     const timetable = await fetchTimetable()
     if (!timetable.success) return timetable
-    return { success: true, rows: { courseSchedules: timetable.courseRows, schoolSchedules: timetable.schoolRows } }
-  }
-
-  function askLater(): void {
-    cancelRetry()
-    cancelRetry = clock.after(RETRY_MS, () => void syncLocalRecurringRules('retry'))
+    const { courseRows, schoolRows, isStale } = timetable
+    return { success: true, rows: { courseSchedules: courseRows, schoolSchedules: schoolRows }, isStale }
   }
 
   /** Whoever asks while the school is being asked gets the same answer. */
@@ -107,9 +109,8 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
   }
 
   function scheduleLocalRecurringRulesSync(reason: string, windowMs: number): void {
-    cancelScheduled()
     const delay = spreadDelay(connection.readAuthData(), windowMs, JITTER_MS)
-    cancelScheduled = clock.after(delay, () => void syncLocalRecurringRules(reason))
+    earliest.after(delay, reason)
     console.info('[local-recurring] sync scheduled:', reason, delay)
   }
 
@@ -125,9 +126,6 @@ export function createRuleSync({ clock, connection, scheduler, fetchTimetable, c
 
   return {
     syncLocalRecurringRules,
-    stop() {
-      cancelScheduled()
-      cancelRetry()
-    },
+    stop: earliest.stop,
   }
 }
