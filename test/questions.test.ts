@@ -175,6 +175,7 @@ test("a whole paper shows only its own pictures, and the class's answer until th
   await solve('json', '请选择已配置模型')
   await ai.getByLabel('已配置AI模型').selectOption('shuangyu-math')
   await solve('refuses', '今天的解题次数用完了')
+  await solve('silent', '模型没有给出回答')
   await solve('words', 'AI标记为待确认')
   await solve('fence', '解题完成，请老师核对。')
   // Prices are no formulas here either.

@@ -120,7 +120,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
       'It takes $13,500 in revenue a month and costs about $400, US$5/$6, where $x$ or $ y $ is left, or $ 7 and $ 8',
       '甲：$x $ 或 $2 \\text{cm} $，若$a$2，则$b$',
       // Some give a result as bare TeX.
-      "得4\\sqrt{3}，即 \\frac {1} {\\sqrt{2}}x^2。$e^{x}'$",
+      "得4\\sqrt{3}，即 \\frac {1} {\\sqrt{2}}x^2。$e^{x}'$ 选\\boxed{B}",
     ].map(show)
   }, `${long}y`)
   assert.deepEqual(areas, [
@@ -132,7 +132,7 @@ test('formulas in a text are typeset by a script that comes with the first of th
     '距[A]<b>地</b>，<span>[B]</span>地[undefined]。<p>[alone: D] [alone: E]</p>得<br>[alone: F]<br>[alone: G\\tag{1}] 是',
     'It takes $13,500 in revenue a month and costs about $400, US$5/$6, where [x] or [ y ] is left, or $ 7 and $ 8',
     '甲：[x ] 或 [2 \\text{cm} ]，若[a]2，则[b]',
-    "得4[\\sqrt{3}]，即 [\\frac {1} {\\sqrt{2}}]。[e^{x}{}']",
+    "得4[\\sqrt{3}]，即 [\\frac {1} {\\sqrt{2}}]。[e^{x}{}'] 选[\\boxed{B}]",
   ])
 
   // The oldest of more than 128 formulas is forgotten.

@@ -217,6 +217,7 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
       if (!answer.success && answer.cause === 'unconfirmed') refuse('模型没有及时回答，请重试，或换一个模型')
       const { body } = orThrow(answer)
       const solution = parseSolution(first(body, 'content', 'text') ?? first(body.data, 'content'))
+      if (!solution.answer && !solution.solution) refuse('模型没有给出回答，请重试，或换一个模型')
       result = solution
       return solution
     } finally {

@@ -74,6 +74,10 @@ test('what a model answers is a solution, in whatever form', () => {
   assert.equal(parseSolution('{"answer":[{"questionNo":1,"answer":"A"},{"questionNo":2,"answer":["A","C"]}]}').answer, '1：A、2：A、C')
   assert.equal(parseSolution('{"answer":[{"(1)":"A","(2)":"C"}]}').answer, '(1)：A、(2)：C')
   assert.equal(parseSolution('<think>先设 x。</think>答案是 2').solution, '答案是 2')
+  // A model may write only so much.
+  const cut = '{"uncertain":false,"answer":"2","solution":"设 $\\\\frac{x}{2}=1$，\\'
+  assert.deepEqual(parseSolution(cut), { answer: '2', solution: '设 $\\frac{x}{2}=1$，', uncertain: true })
+  assert.equal(parseSolution('{"solution":"略","answer":"12').answer, '', 'it may be 125')
   for (const words of ['答案是 2', '42', 'null', '用 {"x": 1} 表示'])
     assert.deepEqual(parseSolution(words), { answer: '', solution: words, uncertain: true })
 })
