@@ -32,6 +32,13 @@ export const isCredentialRefusal = (status: number | undefined) => status === 40
 export const isRefusalForNow = ({ status, bySchool = false }: { status: number; bySchool?: boolean }) =>
   status === 408 || status === 429 || status >= 500 || (isCredentialRefusal(status) && !bySchool)
 
+/**
+ * Whether a web page has come in place of a file: the log-in page of a school's network answers for any address. Some servers call
+ * every file a page, so its beginning counts too.
+ */
+export const isWebPage = (type: string | undefined, bytes: Uint8Array): boolean =>
+  /^text\/html/i.test(type ?? '') && /^(\xef\xbb\xbf)?\s*</.test(String.fromCharCode(...bytes.subarray(0, 100)))
+
 /** The first filled of the named credentials, as a request header. */
 export function bearer(auth: unknown, ...names: string[]): Record<string, string> {
   const token = firstText(auth, ...(names.length ? names : ['sessionToken', 'token']))

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { Connection } from '../../connection/main/connection'
-import { isAccepted } from '../../connection/shared/envelope'
+import { isAccepted, isWebPage } from '../../connection/shared/envelope'
 import { type Clock, pause } from '../../desktop/main/clock'
 import { syncFile } from '../../desktop/main/files'
 import type { DownloadStep } from '../shared/channels'
@@ -81,10 +81,12 @@ export function createDownloadFile({
     }
   }
 
-  async function attempt({ url, report = () => {}, name, ...place }: Download): Promise<string> {
+  async function attempt({ url, report = () => {}, name: given, ...place }: Download): Promise<string> {
     const { folder } = place
     report({ status: 'started', message: '开始下载文件' })
     const reply = await open(url, report)
+    const name = typeof given === 'string' ? given : given(reply.headers)
+    const mayBePage = /\.html?$/i.test(name)
     const totalSize = Number(reply.headers['content-length']) || 0
     report({ status: 'started', totalSize, downloadedSize: 0, percent: 0 })
 
@@ -92,6 +94,9 @@ export function createDownloadFile({
     let reportedAt = clock.steadyNow()
     const count = new Transform({
       transform(chunk: Buffer, _encoding, done) {
+        if (!downloadedSize && !mayBePage && isWebPage(reply.headers['content-type'], chunk)) {
+          return done(new Error('收到的是网页，请检查是否要先登录校园网'))
+        }
         downloadedSize += chunk.length
         if (clock.steadyNow() - reportedAt > REPORT_EVERY_MS) {
           reportedAt = clock.steadyNow()
@@ -110,7 +115,7 @@ export function createDownloadFile({
       removeLeftovers(folder)
       await pipeline(reply, count, createWriteStream(partial, { flags: 'wx' }))
       await syncFile(partial)
-      return await putInPlace(partial, { ...place, name: typeof name === 'string' ? name : name(reply.headers) }, { release, platform })
+      return await putInPlace(partial, { ...place, name }, { release, platform })
     } catch (error) {
       throw new DownloadFailure(reasonOf(error as NodeJS.ErrnoException), (error as NodeJS.ErrnoException).code)
     } finally {

@@ -141,15 +141,18 @@ test('a file goes to the desktop when the stick that it was meant for is pulled 
   assert.deepEqual([readdirSync(desktop), printed], [['通知.pdf'], [`${join(desktop, '通知.pdf')} ×2`]])
 })
 
-test('a download survives redirects, refusals and a broken connection, and leaves no half file', async (context) => {
+test('a download survives redirects, refusals, the network’s log-in page and a broken connection, and leaves no half file', async (context) => {
+  const page: RequestListener = (_request, reply) => reply.writeHead(200, { 'content-type': 'text/html' }).end('\n<html>请先登录')
   const answers: RequestListener[] = [
     (_request, reply) => reply.writeHead(302, { location: 'files/b.txt' }).end(),
     (_request, reply) => reply.writeHead(500).end(),
+    page,
     (_request, reply) => {
       reply.writeHead(200, { 'content-length': 10 }).write('half')
       setTimeout(() => reply.destroy(), 20)
     },
     (request, reply) => reply.end(request.url),
+    page,
   ]
   const { open, folder, origin } = await openFolder(context, (request, reply) => answers.shift()?.(request, reply))
   // Half a file, from a PC that was switched off during the download.
@@ -160,6 +163,8 @@ test('a download survives redirects, refusals and a broken connection, and leave
   assert.equal(readFileSync(path, 'utf8'), '/b.txt')
   assert.deepEqual(readdirSync(folder), ['b.txt'])
   assert.deepEqual(steps.slice(0, 3), ['started', 'redirecting', 'started'])
+  await open().downloadFile({ url: origin, folder, name: '课件.html' })
+  assert.deepEqual(readdirSync(folder), ['b.txt', '课件.html'])
 })
 
 test('a download that keeps failing says why', async (context) => {

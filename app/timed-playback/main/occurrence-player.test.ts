@@ -269,10 +269,19 @@ test('the login goes to the school alone; what was fetched stays for a day witho
   const auth = { classId: 7, sessionToken: 'secret' }
   const connection = createFakeConnection(context, {
     auth,
-    answer: ({ url }) =>
-      url.includes('broken') ? new Error('offline') : { body: Buffer.from('sound'), headers: { 'content-type': 'audio/mpeg; x=1' } },
+    answer({ url }) {
+      if (url.includes('broken')) return new Error('offline')
+      // The log-in page of the school's network.
+      if (url.includes('page')) return { body: Buffer.from('<!doctype html>'), headers: { 'content-type': 'text/html' } }
+      return { body: Buffer.from('sound'), headers: { 'content-type': 'audio/mpeg; x=1' } }
+    },
   })
-  const addresses = ['http://school.test/uploads/bell.wav', 'http://elsewhere.test/broken', 'http://elsewhere.test/bell']
+  const addresses = [
+    'http://school.test/uploads/bell.wav',
+    'http://elsewhere.test/broken',
+    'http://elsewhere.test/page.mp3',
+    'http://elsewhere.test/bell',
+  ]
   const rules = addresses.map((mediaUrl, id) => ({ ...announcement(1), id: `${id}`, mediaUrl }) as LocalRecurringRule)
   const found: Record<string, string> = {}
   const cache = createMediaCache({
@@ -287,12 +296,12 @@ test('the login goes to the school alone; what was fetched stays for a day witho
     },
   })
   cache()
-  while (!found[2]) await connection.clock.settle()
-  assert.deepEqual(Object.keys(found), ['0', '2'])
+  while (!found[3]) await connection.clock.settle()
+  assert.deepEqual(Object.keys(found), ['0', '3'])
   assert.ok(Object.values(found).every((address) => address.endsWith('.mp3') && existsSync(new URL(address))))
   assert.deepEqual(
     connection.requests.map(({ headers }) => headers?.Authorization),
-    ['Bearer secret', undefined, undefined],
+    ['Bearer secret', undefined, undefined, undefined],
   )
   assert.deepEqual(
     ['http://a.test/b/a.M4A?x=.mp3', 'http://a.test/b'].map((address) => localRecurringMediaExtension(address)),
