@@ -9,6 +9,11 @@ test('a running quiz goes on when the school tells it once more, and gives way t
   const start = { type: 'desktop_quiz_start', sessionId: 's1' }
   const running = after(waiting(''), start)
   assert.deepEqual([running.state, running.revision], ['running', 1])
+  const seconds = [{}, { timePerQuestion: '' }, { timePerQuestion: null }, { timePerQuestion: '30' }, { timePerQuestion: 0 }].map(
+    (settings) => after(waiting(''), { ...start, settings }).timePerQuestion,
+  )
+  assert.deepEqual(seconds, [120, 120, 120, 30, 0])
+  revision = 1
   const answered = after(running, { type: 'desktop_quiz_answer', sessionId: 's1', totalSubmitted: 3 })
   for (const again of [start, { ...start, initial: true }, { type: 'desktop_quiz_sync', initial: true }]) {
     assert.equal(after(answered, again), answered)

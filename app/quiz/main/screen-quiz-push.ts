@@ -1,4 +1,4 @@
-import { type Fields, fields, firstText, list, number, text } from '../../desktop/shared/read'
+import { type Fields, fields, first, firstText, list, number, text } from '../../desktop/shared/read'
 import { normalizeQuestion } from '../../questions/shared/pushed-question'
 import type { ScreenQuestion, ScreenQuiz } from '../shared/screen-quiz'
 
@@ -35,7 +35,7 @@ export function next(quiz: ScreenQuiz, push: Fields, classId: string, nextRevisi
   // The school sends the quiz once more after each interruption: whoever is answering just now goes on.
   const isTold = quiz.state === 'running' && questions.map(({ id }) => id).join() === quiz.questions.map(({ id }) => id).join()
   if (isTold && (isStart ? sessionId === quiz.sessionId : push.initial === true)) return quiz
-  const { timePerQuestion = DEFAULT_SECONDS, answerMode, displayOnly } = fields(push.settings)
+  const { answerMode, displayOnly } = fields(push.settings)
   return {
     classId,
     revision: nextRevision(),
@@ -44,7 +44,7 @@ export function next(quiz: ScreenQuiz, push: Fields, classId: string, nextRevisi
     deliveryId,
     title: text(push.title) || '在线答题',
     questions,
-    timePerQuestion: Math.max(0, number(timePerQuestion) || 0),
+    timePerQuestion: Math.max(0, number(first(push.settings, 'timePerQuestion') ?? DEFAULT_SECONDS) || 0),
     isRace: answerMode === 'race',
     displayOnly: displayOnly === true,
     mayStart: !isStart && push.allowClassStart === true,

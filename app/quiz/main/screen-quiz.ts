@@ -70,7 +70,7 @@ export function createScreenQuiz(core: Core, { connection, questions, makeRoom }
     const reply = await connection.request({
       method: 'POST',
       path: `/desktop-quiz/sessions/${encodeURIComponent(quiz.sessionId)}/submit`,
-      body: { questionId, studentCode, answer: text(answer), answerTime: Math.max(0, number(answerTime) || 0) },
+      body: { questionId: idOf(text(questionId)), studentCode, answer: text(answer), answerTime: Math.max(0, number(answerTime) || 0) },
       classId: fields(given).classId,
       credentials: [],
       explicit: true,
