@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { V3NavigationConfig } from '../app/dashboard/shared/navigation-config'
 import { openClassroom } from './classroom'
 import { shownPage } from './main-window'
+import { READY } from './room'
 import { findUnreachable } from './unreachable'
 
 /** The 整体界面字号 that leaves pages as large as they are, and those with which the test looks at them. */
@@ -61,6 +64,27 @@ test('every button of every tool can be reached by finger, however large the let
     }
   }
   assert.deepEqual(problems, [])
+})
+
+test('a window whose size is fixed keeps all its buttons, however large the letters are', async () => {
+  const room = await openClassroom({
+    loggedIn: true,
+    size: { width: 1366, height: 768 },
+    setUp: ({ userData }) => writeFileSync(join(userData, 'display-preferences.json'), JSON.stringify({ uiFontSize: LOOKED_AT.at(-1) })),
+  })
+  const edge = room.screen.locator('iframe[data-page="edge-shortcuts"]')
+  await edge.first().contentFrame().getByRole('button').click()
+  const countdown = edge.last().contentFrame().locator(READY).getByRole('button', { name: '课堂倒计时' })
+  await countdown.waitFor()
+  const panel = (await (await edge.last().elementHandle())?.contentFrame()) as Frame
+  assert.deepEqual(await findUnreachable(panel), [])
+
+  await countdown.click()
+  const timer = await room.page('classroom-timer')
+  await timer.locator(READY).getByText('从右上角小窗开始').click()
+  await timer.getByRole('button', { name: /^10\s*分钟/ }).click()
+  await timer.locator(READY).getByRole('button', { name: '全屏' }).waitFor()
+  assert.deepEqual(await findUnreachable(timer), [])
 })
 
 /** Waits until nothing more is added to a page. */
