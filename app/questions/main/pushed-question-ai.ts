@@ -20,8 +20,7 @@ import {
   taskOf,
 } from '../shared/ai-solve'
 import type { PaperGradingIntent } from '../shared/grading-intent'
-import { printedPoints } from '../shared/printed-points'
-import { normalizeQuestion } from '../shared/pushed-question'
+import { arePrinted, normalizeQuestion } from '../shared/pushed-question'
 import { PAPER_PICTURE } from '../shared/teacher-paper'
 import type { RequestDesktopAI } from './desktop-ai'
 import type { DesktopQuestionService } from './dynamic-desktop-questions'
@@ -155,18 +154,9 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
         return `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`
       }),
     )
-    const questionText = [found.questionText, found.questionHtml && `题目版式：${found.questionHtml}`].filter(Boolean).join('\n')
-    const { classId, title, subject } = found
-    const intent: PaperGradingIntent = {
-      source: 'push',
-      classId,
-      title,
-      subject,
-      questionImages: images,
-      question: { ...found, questionText },
-      // Below, its words stand twice.
-      maxScore: printedPoints(found.questionText),
-    }
+    const { classId, title, subject, questionText: text, questionHtml: html, options } = found
+    const question = { ...found, questionText: html || text, options: arePrinted(options, { text, html }) ? [] : options }
+    const intent: PaperGradingIntent = { source: 'push', classId, title, subject, questionImages: images, question }
     orThrow(await quickActions.run('paperGrading', intent))
   }
 

@@ -10,8 +10,6 @@ export interface PaperGradingIntent {
   subject?: string
   /** If it is missing, the question that is being graded stays. */
   question?: object
-  /** If it is missing, the question's own words say what it is worth. */
-  maxScore?: number
   /** At most four, as data URLs of PNG or JPEG. */
   questionImages?: string[]
   view?: 'capture' | 'archive'
