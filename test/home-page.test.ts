@@ -108,6 +108,27 @@ test('the longest motto and what is to do are read to their end, also on the sma
   }
 })
 
+test('long names of those who are away and on duty are all in view', async () => {
+  const people = ['王芳（大）', '古丽娜尔·艾合买提江'].map((student_name) => ({ student_name }))
+  for (const [width, height] of [
+    [1123, 564],
+    [1344, 800],
+    // A window that fills a screen of 1920.
+    [1640, 870],
+  ] as const) {
+    const page = await (await browser).newPage({ viewport: { width, height } })
+    const todos = [1, 2].map((id) => ({ id, title: '交春游回执', content: '请组长收齐本组回执，放学前交到讲台。' }))
+    const now = chinaMoment('2026-09-02', '11:10')
+    await page.addInitScript(answerHomePage, { todos, dutyToday: { items: people }, attendanceToday: { leaves: people }, now })
+    await page.goto(pathToFileURL(resolve('dist/app/renderer/welcome.html')).href)
+    const last = page.locator('#dutyContainer li').last()
+    await last.waitFor()
+    const box = await last.boundingBox()
+    assert.ok((box?.y ?? height) + (box?.height ?? 0) < height, `at ${width}`)
+    await page.close()
+  }
+})
+
 test('the last lesson of a long day is seen on the timetable', async () => {
   const periods = SUBJECTS.slice(0, 9).map((_, index) => ({
     period_name: `第${index + 1}节`,

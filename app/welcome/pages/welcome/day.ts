@@ -122,31 +122,32 @@ interface People {
 function drawPeople(lists: readonly People[]): void {
   const side = element('side')
   const counts = lists.map(({ names = [] }) => namesThatFit(names).length)
-  lists.forEach((list) => {
-    drawNames(list)
-  })
   const isTooHigh = () => side.scrollHeight > side.clientHeight + 1
+  for (const list of lists) drawNames(list)
+  // Written large, each long name takes a line of its own.
+  const areSmall = isTooHigh()
+  if (areSmall) for (const list of lists) drawNames(list, { areSmall })
   const most = [...counts]
   while (isTooHigh() && Math.max(...counts) > 2) {
     const longest = counts.indexOf(Math.max(...counts))
     counts[longest] = Number(counts[longest]) - 1
-    drawNames(lists[longest] as People, counts[longest])
+    drawNames(lists[longest] as People, { most: counts[longest], areSmall })
   }
   // The line that was one too many may have been the other list's.
   for (const [index, list] of lists.entries()) {
     for (let count = Number(counts[index]) + 1; count <= Number(most[index]); count++) {
-      drawNames(list, count)
+      drawNames(list, { most: count, areSmall })
       if (!isTooHigh()) continue
-      drawNames(list, count - 1)
+      drawNames(list, { most: count - 1, areSmall })
       break
     }
   }
 }
 
-function drawNames({ id, names, nobody, unknown }: People, most?: number): void {
+function drawNames({ id, names, nobody, unknown }: People, { most, areSmall = false }: { most?: number; areSmall?: boolean } = {}): void {
   const place = element(id)
   const shown = names && namesThatFit(names, most)
-  place.classList.toggle('many', !!names && areMany(names))
+  place.classList.toggle('many', !!names && (areMany(names) || (areSmall && names.length > 1)))
   render(shown?.length ? shown.map((name) => html`<li class="one-line">${name}</li>`) : emptyLine(names ? nobody : unknown), place)
 }
 
