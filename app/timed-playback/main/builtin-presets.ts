@@ -49,11 +49,14 @@ export function createBuiltinPresets({ clock, channels, senders, connection, sch
   /** Switches a preset on. Without a timetable it plays at the usual times. */
   async function switchOn(preset: BuiltinPreset, configuration: unknown, forceReplace = false) {
     const classId = ownClass()
-    const timetable = followsTimetable(preset, configuration) ? await fetchTimetable() : { success: true as const, ...NO_ROWS }
+    const timetable = followsTimetable(preset, configuration)
+      ? await fetchTimetable({ isAwaited: true })
+      : { success: true as const, ...NO_ROWS }
     if (!timetable.success) console.warn('[local-recurring] timetable unavailable; using editable preset times:', timetable.message)
     if (ownClass() !== classId) return failure('班级已更换，请重试')
     const { rules, isGuess } = generate(preset, configuration, timetable.success ? timetable : NO_ROWS)
     const answer = await scheduler.replaceSystemPresetRules({ ...rules, forceReplace })
+    if (!timetable.success || timetable.isStale) earliest.after(SHORTEST_WINDOW_MS, 'switched-on')
     return answer.success ? { ...answer, usedFallback: isGuess || !timetable.success, summary: rules.summary ?? '' } : answer
   }
 

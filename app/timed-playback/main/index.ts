@@ -40,7 +40,7 @@ export function createTimedPlayback(core: Core, { connection, classData, broadca
   const importedAudio = createImportedAudio({ clock, line, speech })
   const player = createOccurrencePlayer({ clock, classData, importedAudio, line, classId: scheduler.classId })
 
-  const fetchTimetable = createTimetable(classData)
+  const fetchTimetable = createTimetable({ clock, classData })
   const cacheMedia = createMediaCache({ connection, userData, scheduler })
   const sync = createRuleSync({ clock, connection, scheduler, fetchTimetable, cacheMedia })
   const audioFiles = createAudioFiles({ clock, userData, scheduler, dialog })

@@ -1,4 +1,5 @@
 import type { ClassData } from '../../class-data/main'
+import { type Clock, pause } from '../../desktop/main/clock'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { rows } from '../../desktop/shared/read'
 
@@ -6,19 +7,24 @@ import { rows } from '../../desktop/shared/read'
 export type Timetable = {
   courseRows: readonly unknown[]
   schoolRows: readonly unknown[]
-  /** The school could not say whether this is still so. */
+  /** The school has not said whether this is still so. */
   isStale?: boolean
 }
 
-export type FetchTimetable = () => Promise<Outcome<Timetable>>
+/** `isAwaited`: a teacher stands before the screen, and takes what this PC knows if the school is slow. */
+export type FetchTimetable = (how?: { isAwaited?: boolean }) => Promise<Outcome<Timetable>>
+
+const PATIENCE_MS = 1000
 
 /** Reads them from the class's data, which asks the school only when it has to. */
 export const createTimetable =
-  (classData: Pick<ClassData, 'ensure' | 'read'>): FetchTimetable =>
-  async () => {
-    const isSameClass = await classData.ensure(['courses', 'periods'])
-    const courses = classData.read('courses')
-    const periods = classData.read('periods')
+  ({ clock, classData }: { clock: Clock; classData: Pick<ClassData, 'ensure' | 'read'> }): FetchTimetable =>
+  async ({ isAwaited = false } = {}) => {
+    const read = () => [classData.read('courses'), classData.read('periods')] as const
+    const reading = classData.ensure(['courses', 'periods'])
+    const isKnown = read().every(({ data }) => data)
+    const isSameClass = await (isAwaited && isKnown ? Promise.race([reading, pause(clock, PATIENCE_MS).then(() => true)]) : reading)
+    const [courses, periods] = read()
     if (!isSameClass || !courses.data || !periods.data) return failure('课表暂未同步')
     return { success: true, courseRows: rows(courses.data), schoolRows: rows(periods.data), isStale: courses.stale || periods.stale }
   }
