@@ -2,11 +2,12 @@
 //
 // - It clicks for the mouse, and for a finger that was alone on the board and soon gone. For all others the page clicks.
 // - It clicks what is there when the finger leaves. If that is something else by then, the page clicks what the finger came down on.
+//   A list that moves later still, or under the mouse, may give the same button to the next name: such a click counts for nobody.
 // - On a busy PC the next press begins before the last one is clicked, so each click is held against its own press.
 // - It tells of all fingers the page that has the first one, also of those in its frames. That page tells theirs.
 
 import { type Finger, lift, setDown } from './fingers'
-import { buttonOf, fieldOf, meaningOf, placeOf } from './press-meaning'
+import { buttonOf, fieldOf, meaningOf, placeOf, TYPED } from './press-meaning'
 import { begin, counts, follow, followScrolling, look, type Press, windowRestsAt } from './resting-places'
 import { hearWindow, isHost, postTo } from './window-messages'
 
@@ -15,8 +16,14 @@ const LATEST_MS = 5000
 
 const early = { capture: true, passive: true }
 
+interface BegunPress extends Press {
+  pointerId: number
+  /** Somebody was typing. The press ends that, and what was typed may change the words of the button. */
+  endsTyping: boolean
+}
+
 /** Presses of the mouse, a pen or a finger that may still become a click, the last one first. */
-let begun: (Press & { pointerId: number })[] = []
+let begun: BegunPress[] = []
 
 /** Lets only those clicks through that count. */
 export function followClicks(): void {
@@ -24,7 +31,7 @@ export function followClicks(): void {
     'pointerdown',
     (event) => {
       const { pointerId, timeStamp: time } = event
-      const press = { ...begin(event, time), pointerId }
+      const press = { ...begin(event, time), pointerId, endsTyping: !!document.activeElement?.matches(TYPED) }
       begun = [press, ...begun.filter((other) => other.pointerId !== pointerId && time - other.time < LATEST_MS)]
       // A menu that closes by a press beside it would take this for one.
       if (press.isTaken) event.stopImmediatePropagation()
@@ -53,13 +60,19 @@ export function followClicks(): void {
       begun = begun.filter((other) => other !== press)
       // The press before this one may have been clicked after this one had ended.
       if (!(event.target instanceof HTMLInputElement)) look()
-      if (buttonOf(event.target) !== press.button || !counts(press, placeOf(event))) swallow(event)
+      if (!isMeant(press, event.target) || !counts(press, placeOf(event))) swallow(event)
     },
     { capture: true },
   )
   // So it may have ticked a box, which leaves no trace in the document.
   window.addEventListener('change', look, early)
   window.addEventListener('keydown', (event) => windowRestsAt(event.timeStamp) && swallow(event), { capture: true })
+}
+
+/** Whether the browser clicks what was pressed, and that still does the same. */
+function isMeant({ button, meaning, endsTyping }: BegunPress, target: EventTarget | null): boolean {
+  if (buttonOf(target) !== button) return false
+  return endsTyping || meaningOf(button, target instanceof HTMLInputElement) === meaning
 }
 
 function swallow(event: Event): void {

@@ -2,7 +2,7 @@
 
 const BUTTONS = 'button, a, summary, label, input, [role=button], [role=switch], [role=checkbox], [role=option], [role=menuitem]'
 /** Fields that are typed into or choose from a list: a second press on them does no harm. */
-const TYPED = 'input:not([type=checkbox], [type=radio], [type=file], [type=submit]), textarea, select'
+export const TYPED = 'input:not([type=checkbox], [type=radio], [type=file], [type=submit]), textarea, select'
 /** The main button of a view moves on, also where its words stay, as on 下一题. Others that do so say `data-moves-on`. */
 export const MOVES_ON = '.button:not(.soft, .quiet), [data-moves-on]'
 /** After a press the next row may stand under the finger, with the same button for somebody else. */
@@ -32,12 +32,12 @@ export const fieldOf = (button: Element): Element => (button instanceof HTMLLabe
 
 /**
  * What a press on a button does, as far as people can see. Numbers are left out, since they often only count on, as on a
- * tile with points; those in a row's name stay.
+ * tile with points; those in a row's name stay. At the click on a box itself, that is ticked already: `isClicked` tells what it did before.
  */
-export function meaningOf(button: Element | undefined): string {
+export function meaningOf(button: Element | undefined, isClicked = false): string {
   if (!button) return ''
   const field = fieldOf(button)
-  const isTicked = field instanceof HTMLInputElement && field.type === 'checkbox' && field.checked
+  const isTicked = field instanceof HTMLInputElement && field.type === 'checkbox' && field.checked !== isClicked
   const states = STATES.map((name) => button.getAttribute(name))
   const row = button.closest(ROWS)?.textContent?.trim() ?? ''
   const isUnfolded = button.closest('details')?.open

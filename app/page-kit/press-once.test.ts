@@ -317,6 +317,35 @@ test('a press counts for what the finger came down on or for nothing, however a 
   }
 })
 
+test('a press counts for nobody else when the next name takes over the button just before the click', async () => {
+  const names = `[...'甲乙丙'].slice(state.gone).map((name) => html\`<button @click=\${press(name)}>\${name}</button>\`)`
+  const boxes = `[...'甲乙丙'].slice(state.gone).map((name) => html\`<label><input type="checkbox" style="width: 60px; height: 60px"
+    @change=\${press(name)}>\${name}</label>\`)`
+  for (const drawn of [names, boxes]) {
+    for (const [hit, before] of [[tap, 'touchend'] as const, [press, 'mousedown'] as const]) {
+      for (const gone of [0, 1]) {
+        const page = await open(drawn)
+        await page.evaluate(`addEventListener('${before}', () => set({ gone: ${gone} }))`)
+        await hit(page, 90)
+        assert.equal(await pressed(page), gone ? '' : '乙', `${hit.name}, ${drawn}`)
+        await page.close()
+      }
+    }
+  }
+})
+
+test('a button that is named by the field beside it takes the press that ends the typing', async () => {
+  for (const hit of [press, tap]) {
+    const page = await open(`html\`<input style="height: 60px" @change=\${({ target }) => set({ name: target.value })}>
+      <button aria-label="删除\${state.name}" @click=\${press('a')}>删除</button>\``)
+    await hit(page, 30)
+    await page.keyboard.type('早读')
+    await hit(page, 90)
+    assert.equal(await pressed(page), 'a', hit.name)
+    await page.close()
+  }
+})
+
 test('a finger that taps twice counts once, also when the PC is too busy to hear of the first tap before the second', async () => {
   const buttons = {
     button: `html\`<button aria-pressed=\${!!state.on} @click=\${() => press('a', { on: !state.on })()}>甲</button>\``,
