@@ -2,7 +2,7 @@ import type { Clock } from '../../desktop/main/clock'
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import type { Settings } from '../../desktop/main/settings'
 import { shortStableHash } from '../../desktop/main/stable-hash'
-import { fields, first, firstText, number, text } from '../../desktop/shared/read'
+import { fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { bearer, failureText, isCredentialRefusal, notRefused, payloadOf } from '../shared/envelope'
 import type { RegistrationState } from '../shared/gateway'
@@ -248,8 +248,10 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
   /** Notes the failure and how long the next attempt has to wait. */
   function failed(answer: HttpReply | Error, deviceUid: string, failureKey: string): DeviceRegistrationResult {
     const reply = answer instanceof Error ? null : answer
-    const statusCode = reply?.status ?? 0
-    const message = failureText(answer, `HTTP ${statusCode}`)
+    // A firewall that refuses a PC knows nothing of its login, and the school may still take what it gave the PC earlier.
+    const isOthersWord = isCredentialRefusal(reply?.status) && !isFields(reply?.body)
+    const statusCode = isOthersWord ? 0 : (reply?.status ?? 0)
+    const message = failureText(answer, `HTTP ${reply?.status ?? 0}`)
     const counted = Math.min(10, Math.max(0, numbersOf(settings.getSync(failureKey)).failureCount))
     const held = Math.min(retryAfter(reply?.headers ?? {}), longestWait(statusCode))
     const wait = Math.max(
