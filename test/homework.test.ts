@@ -76,6 +76,14 @@ test('missing homework is registered once, made up for, and found again with the
   await page.getByRole('region', { name: '已交' }).getByText('苏睿').waitFor()
   await page.getByText('点击未交同学，可标记补交或撤销误登记').waitFor()
 
+  // Nobody waits for a silent school to see what this PC remembers.
+  school.stopAnswering()
+  await press(page, '刷新')
+  await page.getByRole('region', { name: '未交' }).getByText('王一诺').waitFor()
+  assert.equal(await page.getByText('正在读取已登记的作业记录…').isVisible(), true)
+  school.recover()
+  await page.getByText('点击学生后，在下方选择操作').waitFor()
+
   await school.stop()
   await press(page, '刷新')
   await page.getByText('当前离线，已显示客户端本地记录').waitFor()

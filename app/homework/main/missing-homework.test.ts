@@ -128,8 +128,11 @@ test('a day is read from all pages, and from memory while the school cannot be r
   assert.deepEqual(await ids(), [false, '1', '4'])
   become('away')
   assert.deepEqual(await ids(), [true, '1', '4'])
-  become(() => ({ status: 502, body: '<html>' }))
-  assert.deepEqual(await ids(), [true, '1', '4'])
+  // A gateway, and a firewall.
+  for (const status of [502, 403]) {
+    become(() => ({ status, body: '<html>' }))
+    assert.deepEqual(await ids(), [true, '1', '4'])
+  }
   become(() => ({ status: 404, body: { success: false, message: '没有权限' } }))
   assert.equal(await ids(), '没有权限')
   become(() => said([], { pagination: { total: 5 } }))

@@ -1,4 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
+import { isCredentialRefusal } from '../../connection/shared/envelope'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
 import { validDate } from '../../desktop/shared/china-time'
@@ -100,15 +101,22 @@ export function createMissingHomework({
     async list(wanted: unknown): Promise<Outcome<{ records: MissingHomework[]; fromLocal: boolean }> | SchoolRefusal> {
       const context = contextOf(wanted)
       if (!context) return failure(NO_CONTEXT)
-      const found = await inTime((signal) => readAll(firstText(wanted, 'classId'), context, signal))
+      const classId = firstText(wanted, 'classId')
+      const remembered = () => {
+        const records = history.records().filter((record) => record.class_id === classId && isOf(record, context))
+        return { success: true, records, fromLocal: true } as const
+      }
+      if (fields(wanted).localOnly === true) return remembered()
+      const found = await inTime((signal) => readAll(classId, context, signal))
       if (Array.isArray(found)) {
         history.reconcileContext(context, found)
         return { success: true, records: found, fromLocal: false }
       }
       if (found.success) throw new Error('An answer without records')
-      const isAway = found.cause === 'unreachable' || found.cause === 'unconfirmed' || found.status >= 500
-      if (!isAway) return found
-      return { success: true, records: history.records().filter((record) => isOf(record, context)), fromLocal: true }
+      // A firewall refuses a whole school's classrooms at times, and knows nothing of their logins.
+      const isOthersWord = isCredentialRefusal(found.status) && !found.bySchool
+      const isAway = found.cause === 'unreachable' || found.cause === 'unconfirmed' || found.status >= 500 || isOthersWord
+      return isAway ? remembered() : found
     },
 
     /** Says that a pupil has handed the homework in late, or that it was never missing. */

@@ -21,8 +21,10 @@ declare module '../../desktop/shared/channels' {
   interface Requests {
     /** A pupil who is registered already is not registered twice. */
     'submit-homework': (list: PupilList<MissingHomeworkEntry>) => Registered
-    /** What was registered for a day and subject; from this PC's memory while the school cannot be reached. */
-    'homework-missing-records': (wanted: ForClass<HomeworkContext>) => Outcome<{ records: MissingHomework[]; fromLocal: boolean }>
+    /** What was registered for a day and subject; from this PC's memory while the school cannot be reached, or with `localOnly` at once. */
+    'homework-missing-records': (
+      wanted: ForClass<HomeworkContext> & { localOnly?: true },
+    ) => Outcome<{ records: MissingHomework[]; fromLocal: boolean }>
     /** Each pupil of the list stands for one record, by its id. */
     'change-missing-homework': (list: PupilList<MissingHomeworkEntry & { action: MissingHomeworkAction }>) => Registered
     /** From this PC's memory. */

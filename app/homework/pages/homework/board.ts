@@ -38,6 +38,8 @@ export function createBoard(
   let context: HomeworkContext = { date: '', subject: '' }
   /** Nothing while they are not known. */
   let records: MissingHomework[] | undefined
+  /** Whether these are what this PC remembers, until the school has answered. */
+  let areRemembered = false
   let chosen = new Set<string>()
   let status = { words: '请选择日期和科目', isFault: false }
   let newest = 0
@@ -53,13 +55,23 @@ export function createBoard(
     records = undefined
     chosen = new Set()
     say('正在读取已登记的作业记录…')
-    return read()
+    const reading = read()
+    void remember(newest)
+    return reading
   }
 
-  /** Reads again what a phone may have changed. Whoever is chosen stays so, but for those who owe nothing any more. */
+  /** Shows what this PC remembers: a school that is out of reach keeps the class waiting for long. */
+  async function remember(ticket: number): Promise<void> {
+    const known = await ask('homework-missing-records', { classId, ...context, localOnly: true }).catch(() => undefined)
+    if (ticket !== newest || records || !known?.success || !known.records.length) return
+    records = known.records
+    areRemembered = true
+    draw()
+  }
+
+  /** Reads again what a phone may have changed. */
   async function renew(): Promise<void> {
-    if (!records) return
-    const owing = [...chosen].filter((key) => openOf(key).length)
+    if (!records || areRemembered) return
     const [before, wasEmpty] = [status, !records.length]
     const reading = read()
     const ticket = newest
@@ -67,10 +79,10 @@ export function createBoard(
     if (ticket !== newest) return
     // The words about what somebody has just done here stay.
     if (!fault && !before.isFault && !wasEmpty && records.length) status = before
-    chosen = new Set([...chosen].filter((key) => !owing.includes(key) || openOf(key).length))
     draw()
   }
 
+  /** Whoever is chosen stays so, but for those who owe nothing any more. */
   async function read(): Promise<string> {
     const ticket = ++newest
     const answer = await ask('homework-missing-records', { classId, ...context }).catch((error) =>
@@ -78,10 +90,15 @@ export function createBoard(
     )
     if (ticket !== newest) return ''
     if (!answer.success) {
+      if (areRemembered) records = undefined
+      areRemembered = false
       say(answer.message, true)
       return answer.message
     }
+    const owing = [...chosen].filter((key) => openOf(key).length)
     records = answer.records
+    areRemembered = false
+    chosen = new Set([...chosen].filter((key) => !owing.includes(key) || openOf(key).length))
     const isEmpty = !records.length
     if (answer.fromLocal) {
       say(isEmpty ? '当前离线，该日期和科目暂无本地保存记录' : '当前离线，已显示客户端本地记录（不可在线修改时请联网后操作）')
