@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { calledAmong } from '../../class-data/shared/pupils'
 import { normalizeStudentPointsRewardPayload, type StudentPointsReward } from './reward'
 
 const locate = (picture: string) => picture && `http://school${picture}`
@@ -57,4 +58,12 @@ test('the ranking is shown when wanted, with what the pupil has just got', () =>
   )
   assert.deepEqual(lengths, [10, 1, 10])
   assert.deepEqual(shown({ showRanking: 'maybe' }), [])
+})
+
+test('of two pupils of one name the class reads who is praised, however the school names them', () => {
+  const called = calledAmong(['7', '9'].map((id) => ({ id, name: '王芳', number: id })))
+  const praised = (raw: object) => normalizeStudentPointsRewardPayload(raw, locate, called).studentName
+  const ways = [{ student_id: 9, name: '王芳' }, { studentId: '9', studentName: '王芳同学' }, { student: { id: 9, name: '王芳' } }]
+  assert.deepEqual(ways.map(praised), ['王芳 9号', '王芳 9号', '王芳 9号'])
+  assert.equal(praised({ student_id: 5, name: '丁诺同学' }), '丁诺同学')
 })

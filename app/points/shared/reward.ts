@@ -1,4 +1,4 @@
-import { type CallPupil, pupilIdIn } from '../../class-data/shared/pupils'
+import { type CallPupil, pupilId, pupilIdIn } from '../../class-data/shared/pupils'
 import { between, fields, isFields, list, number, text } from '../../desktop/shared/read'
 
 const LONGEST_MS = 60_000
@@ -74,8 +74,8 @@ export function normalizeStudentPointsRewardPayload(
   const milliseconds = (ms: string[], seconds: string[], otherwise: number) =>
     getFirstNumberValue(data, ms, getFirstNumberValue(data, seconds, otherwise / 1000) * 1000)
 
-  const studentName = called({
-    id: pupilIdIn(data),
+  const studentName = callRewarded(called, {
+    id: pupilIdIn(data) || pupilId(student),
     name: getFirstTextValue(data, ['studentName', 'name', 'student'], getFirstTextValue(student, ['studentName', 'name'], '同学')),
   })
   const points = getFirstNumberValue(data, POINTS, getFirstNumberValue(reward, POINTS, 5))
@@ -120,7 +120,10 @@ export function togetherOf(rewards: readonly [StudentPointsReward, ...StudentPoi
 function rankingEntry(entry: unknown, index: number, locate: (picture: string) => string, called: CallPupil): RewardRankingEntry {
   return {
     rank: getFirstNumberValue(entry, ['rank', 'index', 'position'], index + 1),
-    name: called({ id: pupilIdIn(entry), name: getFirstTextValue(entry, ['name', 'studentName', 'student'], `同学${index + 1}`) }),
+    name: callRewarded(called, {
+      id: pupilIdIn(entry),
+      name: getFirstTextValue(entry, ['name', 'studentName', 'student'], `同学${index + 1}`),
+    }),
     points: getFirstNumberValue(entry, ['points', 'score', 'totalPoints'], 0),
     delta: getFirstNumberValue(entry, ['delta', 'change', 'changedPoints', 'lastDelta'], 0),
     petImageUrl: locate(getFirstTextValue(entry, ['petImageUrl', 'imageUrl', 'avatar'], '')),
@@ -129,6 +132,13 @@ function rankingEntry(entry: unknown, index: number, locate: (picture: string) =
 
 /** A name as the ranking has it: some senders write 丁诺同学. */
 export const shortName = (name: string) => name.replace(/同学$/, '').trim()
+
+/** The name as it was sent, unless another pupil of the class has it too. */
+function callRewarded(called: CallPupil, { id, name }: Parameters<CallPupil>[0]): string {
+  const short = shortName(name)
+  const own = called({ id, name: short })
+  return own === short ? name : own
+}
 
 const isSame = (one: string, other: string) => shortName(other) !== '' && shortName(one) === shortName(other)
 
