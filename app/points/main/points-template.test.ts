@@ -15,6 +15,18 @@ test('a teacher who has logged in has reasons of their own, a class those of the
     [phrase, { 'classroom-current': null }, 'none'],
     [phrase, { 'classroom-current': {} }, 'failed'],
     [qr, { 'my-templates': [{ id: 1 }, { id: 2, is_default: true }], 'my-templates/2': { items: ITEMS, templateName: '老师' } }, '老师'],
+    // Databases keep a yes as 1.
+    [
+      qr,
+      {
+        'my-templates': [
+          { id: 1, is_default: 0 },
+          { id: 2, is_default: 1 },
+        ],
+        'my-templates/2': { items: ITEMS },
+      },
+      '自定义模板',
+    ],
     [{ classId: 7, token: 'eyJh.b.c' }, { 'my-templates': [{ id: 'a/b' }], 'my-templates/a%2Fb': { items: [] } }, '自定义模板'],
     [qr, { 'my-templates': [] }, 'none'],
     [qr, { 'my-templates': {} }, 'failed'],

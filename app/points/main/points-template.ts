@@ -1,6 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Outcome } from '../../desktop/shared/outcome'
-import { fields, firstText, list } from '../../desktop/shared/read'
+import { fields, firstText, isTrue, list } from '../../desktop/shared/read'
 import { type PointsTemplate, readPointsTemplate } from '../shared/points-categories'
 import type { ReadForClass } from './class-reader'
 
@@ -30,7 +30,7 @@ const isTeacher = (auth: unknown) =>
   firstText(auth, 'loginMethod') === 'qr' || /^eyJ[^.]*\.[^.]+\.[^.]+$/.test(firstText(auth, 'sessionToken', 'token'))
 
 function chosenTemplate(templates: unknown): string {
-  const isDefault = (template: unknown) => [fields(template).is_default, fields(template).isDefault].includes(true)
+  const isDefault = (template: unknown) => [fields(template).is_default, fields(template).isDefault].some(isTrue)
   return firstText(list(templates).find(isDefault) ?? list(templates)[0], 'id')
 }
 

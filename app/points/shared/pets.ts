@@ -101,7 +101,7 @@ export const readShopItems = (rows: unknown): ShopItem[] =>
       name: firstText(row, 'name') || '未命名商品',
       description: firstText(row, 'description') || '暂无说明',
       price: count(row, ['price_points', 'pricePoints']),
-      stock: number(fields(row).stock ?? -1) || 0,
+      stock: number(first(row, 'stock') ?? -1) || 0,
     }))
 
 /** How far a pet has grown, in percent. */

@@ -103,6 +103,7 @@ test('the shop offers what is for sale, and what has no stock never runs out', (
     { id: 2, stock: 0, is_active: '1' },
     { id: 3, is_active: 0 },
     { id: 4, stock: '5', isActive: true },
+    { id: 5, stock: '' },
   ])
   assert.deepEqual(
     items.map(({ id, stock }) => [id, stock]),
@@ -110,6 +111,7 @@ test('the shop offers what is for sale, and what has no stock never runs out', (
       [1, -1],
       [2, 0],
       [4, 5],
+      [5, -1],
     ],
   )
 })
