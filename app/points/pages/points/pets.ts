@@ -40,7 +40,7 @@ export function createPets(pane: HTMLElement, { pupils }: { pupils: () => readon
     const answer = await ask('get-student-pets', { classId }).catch((error) => failure(textForPeople(error) || '宠物积分加载失败'))
     if (ticket !== newest) return
     if (answer.success) known = answer.data
-    else if (known) showToast(answer.message, { danger: true })
+    else if (known?.pets.length) showToast(answer.message, { danger: true })
     status = answer.success ? '当前班级还没有宠物档案' : answer.message
     hasFailed = !answer.success
     draw()

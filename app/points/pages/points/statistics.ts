@@ -47,7 +47,7 @@ export function createStatistics(pane: HTMLElement) {
     if (ticket !== newest) return
     loading = false
     if (answer.success) known = answer.data
-    else if (known) showToast(answer.message, { danger: true })
+    else if (known?.ranking.length) showToast(answer.message, { danger: true })
     status = answer.success ? '' : answer.message
     draw()
   }
