@@ -108,6 +108,36 @@ test('the longest motto and what is to do are read to their end, also on the sma
   }
 })
 
+test('the last word of the school is in view below a day full of courses that take turns', async () => {
+  const periods = SUBJECTS.map((_, index) => ({
+    period_name: `第${index + 1}节`,
+    start_time: `${index + 8}:00`,
+    end_time: `${index + 8}:40`,
+  }))
+  const courses = periods.flatMap(({ period_name }, index) =>
+    (index < 5 ? ['single', 'double'] : ['all']).map((week_type) => ({
+      day_of_week: 3,
+      period_name,
+      subject_name: SUBJECTS[index],
+      week_type,
+    })),
+  )
+  const inbox = [{ id: '1', type: 'text', sender: '李文静老师', title: '', content: '请带好美术课用的彩纸和剪刀。'.repeat(9) }]
+  for (const [width, height] of [
+    [1123, 564],
+    [1640, 870],
+  ] as const) {
+    const page = await (await browser).newPage({ viewport: { width, height } })
+    await page.addInitScript(answerHomePage, { courses, periods, inbox, now: chinaMoment('2026-09-02', '11:10') })
+    await page.goto(pathToFileURL(resolve('dist/app/renderer/welcome.html')).href)
+    await page.getByText('请带好美术课').waitFor()
+    await page.locator('#courseList .current').waitFor()
+    const box = await page.locator('#broadcastFeed').boundingBox()
+    assert.ok((box?.y ?? height) + (box?.height ?? 0) < height, `at ${width}`)
+    await page.close()
+  }
+})
+
 test('long names of those who are away and on duty are all in view', async () => {
   const people = ['王芳（大）', '古丽娜尔·艾合买提江'].map((student_name) => ({ student_name }))
   for (const [width, height] of [
@@ -164,6 +194,7 @@ function answerHomePage({ now, ...data }: { now: number; [module: string]: unkno
     async ask(name: string, said?: { module: string }) {
       if (name === 'get-own-class') return { classId: '7', className: '三年级二班', schoolName: '', grade: '' }
       if (name === 'read-class-tool-data') return { classId: '7', data: (said && data[said.module]) ?? [] }
+      if (name === 'read-inbox') return { messages: data.inbox ?? [], history: 'asked' }
       if (name === 'read-class-schedule') return { courses: { data: data.courses }, periods: { data: data.periods }, stale: false }
       const advice = '课间上下楼梯请靠右慢行，不追逐、不推挤；放学排队走，看清脚下台阶，遇到拥挤先停下来，听老师安排。'
       const settings = { quoteLanguage: 'en', safetyTipSourceMode: 'custom', customSafetyTips: [advice, `${advice}！`, `${advice}！！`] }

@@ -193,11 +193,15 @@ const tipsAtOnce = () => Math.min(TIP_LAYOUTS[tipLayout]?.count ?? 1, tips.lengt
 
 /** Only ever takes room from the tips: they grow again when the next ones come, so that none jumps while it is read. */
 function fitTips(): void {
+  const lessons = element('courseList')
+  lessons.classList.remove('tight')
   drawTips()
   while (isDayTooHigh() && tipLayout < TIP_LAYOUTS.length - 1) {
     tipLayout++
     drawTips()
   }
+  // On the fullest days this alone keeps the last card in view.
+  lessons.classList.toggle('tight', isDayTooHigh())
 }
 
 /**
