@@ -217,5 +217,7 @@ test("twenty questions with pictures come from a teacher's library, however ofte
   assert.deepEqual([asked.length, asked.every(({ status }) => status === 200)], [40, true])
 
   await shell.getByRole('button', { name: '批改本题' }).click()
-  await (await room.page('ai-grading')).getByText('每日一练 · 第20题').first().waitFor()
+  const grading = await room.page('ai-grading')
+  await grading.getByText('每日一练 · 第20题').first().waitFor()
+  await grading.locator('.task').getByAltText('题目配图').waitFor()
 })

@@ -15,7 +15,9 @@ import {
   type DailyAttemptResult,
   type DailyPack,
   type DailyPackFilter,
+  type DailyPackQuestion,
   type DailyReviewDetail,
+  forGrading,
   type PracticeMode,
   readAttemptResult,
   readDailyPack,
@@ -24,6 +26,7 @@ import {
 import type { PaperGradingIntent } from '../shared/grading-intent'
 import type { ClassLibrary, LibraryExercise } from '../shared/question-library'
 import { loginOf } from './dynamic-desktop-questions'
+import { picturesForGrading, picturesForModel } from './pictures-for-model'
 import type { ClassroomQuestionLibrary } from './questions'
 import type { FetchPicture } from './school-pictures'
 
@@ -66,7 +69,7 @@ export interface DailyPracticeNeeds {
 
 /** The class's practice of the day: with questions of the school's public bank, or of the class's own libraries. */
 export function createDailyPractice(
-  { channels, senders, clock, quit, quickActions }: Core,
+  { channels, senders, clock, quit, quickActions, pictures }: Core,
   { folder, connection, library, fetchPicture, canGrade }: DailyPracticeNeeds,
 ) {
   const { own, close } = createClassFiles({ folder, connection, open })
@@ -264,10 +267,20 @@ export function createDailyPractice(
     const [classId, packId, questionId] = ['classId', 'packId', 'questionId'].map((name) => firstText(asked, name))
     const pack = [own()?.pack, exercise?.pack].find((one) => one?.id === packId)
     const index = pack?.questions.findIndex(({ id }) => id === questionId) ?? -1
-    if (!pack || index < 0 || classId !== text(connection.classId())) refuse('请先生成并选择一道题')
+    const shown = pack?.questions[index]
+    if (!pack || !shown || classId !== text(connection.classId())) refuse('请先生成并选择一道题')
     const title = `每日一练 · 第${index + 1}题`
-    const intent: PaperGradingIntent = { source: 'daily', classId, packId, title, subject: pack.subject, question: pack.questions[index] }
+    const about = { source: 'daily', classId, packId, title, subject: pack.subject } as const
+    const intent: PaperGradingIntent = { ...about, ...(await withPictures(shown)) }
     return orThrow(await quickActions.run('paperGrading', intent))
+  }
+
+  /** A question as pupils' work on it is graded; without its pictures where one of them cannot be had, or where they are too many. */
+  async function withPictures(question: DailyPackQuestion): Promise<Pick<PaperGradingIntent, 'question' | 'questionImages'>> {
+    const { named, places } = forGrading(question)
+    const found = await Promise.all(places.map(picture))
+    const images = found.includes(null) ? undefined : await picturesForModel(found.map(text), pictures)
+    return images ? { question: named, questionImages: await picturesForGrading(images, pictures) } : { question }
   }
 
   const isPractice = senders.page('daily-question')

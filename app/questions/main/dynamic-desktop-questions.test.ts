@@ -215,7 +215,7 @@ test('a model gets the whole question, and the class sees the answer that a teac
   pictures.get('/1')?.(PNG)
   const answer = await asked
   assert.ok(answer.success)
-  assert.deepEqual([answer.task.questionText, answer.pictures.map(({ url }) => url)], ['几个？', [PNG]])
+  assert.deepEqual([answer.task.questionText, answer.pictures], ['几个？', [PNG]])
 
   const adopted = service.adoptReference({ ...answer.task, answer: ' 3 ', solution: '数一数' })
   assert.ok(adopted.success)

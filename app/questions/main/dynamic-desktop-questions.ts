@@ -30,7 +30,7 @@ import {
   withAnswer,
 } from './deliveries'
 import { createQuestionPictures } from './question-pictures'
-import type { FetchedPicture, FetchPicture } from './school-pictures'
+import type { FetchPicture } from './school-pictures'
 
 /** Stands for a choice or an answer that is only a picture, in places that cannot show it. */
 const IN_PICTURE = '〔见配图〕'
@@ -359,7 +359,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
   }
 
   /** A question as a model needs it, with all its pictures. */
-  async function aiQuestion(asked: unknown): Promise<Outcome<{ task: BareTask; pictures: FetchedPicture[] }>> {
+  async function aiQuestion(asked: unknown): Promise<Outcome<{ task: BareTask; pictures: string[] }>> {
     const found = find(asked)
     const task = bareTask(asked)
     if (!found || !task) return failure(HAS_CHANGED)
@@ -368,7 +368,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     const pictures = await Promise.all(question.assets.map(needs.fetchPicture))
     if (!find({ classId: task.classId, revision: seen, index })) return failure(HAS_CHANGED)
     if (pictures.includes(undefined)) return failure('配图尚未读取完成，请稍后重试')
-    return { success: true, task, pictures: pictures.flatMap((picture) => picture ?? []) }
+    return { success: true, task, pictures: pictures.flatMap((picture) => picture?.url ?? []) }
   }
 
   /** Adopts an answer for this lesson, on this PC alone. Another question may be on view by now. */

@@ -1,28 +1,42 @@
 import type { Pictures } from '../../desktop/main/pictures'
-import { orThrow, refuse } from '../../desktop/shared/outcome'
+import { orThrow } from '../../desktop/shared/outcome'
 import { imageFormat } from '../../desktop/shared/pictures'
 import { pictureName } from '../shared/ai-solve'
 import { arrangeSheets } from '../shared/picture-sheets'
-import type { FetchedPicture } from './school-pictures'
 
 /** How many pictures a model gets with a question. */
 const MOST_PICTURES = 4
+const JPEG_QUALITY = 0.88
+/** All pictures of a question together have no more pixels where pupils' work is graded, which takes 3 MB: teachers send photos. */
+const MOST_PIXELS = 6_000_000
+
+const bytesOf = (url: string) => Buffer.from(url.slice(url.indexOf(',') + 1), 'base64')
+const jpegUrl = (bytes: Uint8Array) => `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`
 
 /**
- * The pictures of a question as data URLs, no more than a model gets. Where a paper's formulas are pictures a question has twenty: they
- * are joined, each under the name by which the question's words call it.
+ * The pictures of a question as a model gets them, all as data URLs; undefined where they are too many. Where a paper's formulas are
+ * pictures a question has twenty: they are joined, each with the name by which the question's words call it.
  */
-export async function picturesForModel(found: readonly FetchedPicture[], { drawSheet }: Pick<Pictures, 'drawSheet'>): Promise<string[]> {
-  if (found.length <= MOST_PICTURES) return found.map(({ url }) => url)
-  const sheets = arrangeSheets(found.map(({ bytes }) => orThrow(imageFormat(bytes))))
-  if (sheets.length > MOST_PICTURES) refuse('本题配图超过4张，请先核对完整题目')
+export async function picturesForModel(
+  given: readonly string[],
+  { drawSheet }: Pick<Pictures, 'drawSheet'>,
+): Promise<readonly string[] | undefined> {
+  if (given.length <= MOST_PICTURES) return given
+  const found = given.map(bytesOf)
+  const sheets = arrangeSheets(found.map((bytes) => orThrow(imageFormat(bytes))))
+  if (sheets.length > MOST_PICTURES) return undefined
   const drawn = sheets.map(async ({ places, ...size }) => {
     const pictures = places.flatMap(({ index, ...place }) => {
-      const { bytes } = found[index] ?? {}
+      const bytes = found[index]
       return bytes ? [{ ...place, bytes, name: pictureName(index) }] : []
     })
-    const sheet = orThrow(await drawSheet({ ...size, pictures }))
-    return `data:image/jpeg;base64,${Buffer.from(sheet.bytes).toString('base64')}`
+    return jpegUrl(orThrow(await drawSheet({ ...size, pictures })).bytes)
   })
   return Promise.all(drawn)
+}
+
+/** The same pictures as they are kept with pupils' papers. */
+export function picturesForGrading(images: readonly string[], { convert }: Pick<Pictures, 'convert'>): Promise<string[]> {
+  const wish = { type: 'image/jpeg', quality: JPEG_QUALITY, maxPixels: MOST_PIXELS / images.length } as const
+  return Promise.all(images.map(async (image) => jpegUrl(orThrow(await convert(bytesOf(image), wish)).bytes)))
 }

@@ -24,8 +24,7 @@ import { arePrinted, normalizeQuestion } from '../shared/pushed-question'
 import { PAPER_PICTURE } from '../shared/teacher-paper'
 import type { RequestDesktopAI } from './desktop-ai'
 import type { DesktopQuestionService } from './dynamic-desktop-questions'
-import { picturesForModel } from './pictures-for-model'
-import type { FetchedPicture } from './school-pictures'
+import { picturesForGrading, picturesForModel } from './pictures-for-model'
 import type { TeacherPaperCache } from './teacher-paper-cache'
 import type { TeacherPaperWindow } from './teacher-paper-window'
 
@@ -37,7 +36,6 @@ const SOLVE =
 /** Goes with a question that names its pictures. The class reads the answer beside the question itself, where they have no names. */
 const NAMES = '题中〔图1〕等依次指下列配图，合在一张图片里的配图标有名称。解答中请直接写出公式，不要用配图的名称代替。'
 
-const JPEG_QUALITY = 0.88
 const OTHER_CLASS = '班级已切换，请重新打开'
 const OTHER_TASK = '题目或班级已切换'
 
@@ -83,15 +81,16 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
   /** The question that a page means, with its pictures. */
   async function resolve(asked: unknown, speaker: Speaker): Promise<PushedQuestionTask> {
     const { task, pictures: found } = isPaper(speaker) ? await readPaper(asked) : orThrow(await questions.aiQuestion(asked))
-    return { ...task, questionImages: await picturesForModel(found, pictures) }
+    const questionImages = await picturesForModel(found, pictures)
+    return { ...task, questionImages: questionImages ?? refuse('本题配图超过4张，请先核对完整题目') }
   }
 
-  async function readPaper(asked: unknown): Promise<{ task: BareTask; pictures: FetchedPicture[] }> {
+  async function readPaper(asked: unknown): Promise<{ task: BareTask; pictures: string[] }> {
     const { task, places } = fromPaper(asked)
     if (!places.every((place) => PAPER_PICTURE.exec(place)?.[1] === text(paper.read()?.paperId))) refuse('试卷配图路径无效')
     const found = await Promise.all(places.map(paperWindow.picture))
     if (found.includes(undefined)) refuse('试卷配图读取失败')
-    return { task, pictures: found.flatMap((picture) => picture ?? []) }
+    return { task, pictures: found.flatMap((picture) => picture?.url ?? []) }
   }
 
   function fromPaper(asked: unknown): { task: BareTask; places: string[] } {
@@ -147,16 +146,10 @@ export function createPushedQuestionAI(core: Core, needs: PushedQuestionAINeeds)
 
   /** Hands the question on, with all that is needed to judge pupils' work on it. */
   async function grade(found: PushedQuestionTask): Promise<void> {
-    const images = await Promise.all(
-      found.questionImages.map(async (image) => {
-        const png = Buffer.from(image.slice(image.indexOf(',') + 1), 'base64')
-        const { bytes } = orThrow(await pictures.convert(png, { type: 'image/jpeg', quality: JPEG_QUALITY }))
-        return `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`
-      }),
-    )
     const { classId, title, subject, questionText: text, questionHtml: html, options } = found
     const question = { ...found, questionText: html || text, options: arePrinted(options, { text, html }) ? [] : options }
-    const intent: PaperGradingIntent = { source: 'push', classId, title, subject, questionImages: images, question }
+    const questionImages = await picturesForGrading(found.questionImages, pictures)
+    const intent: PaperGradingIntent = { source: 'push', classId, title, subject, questionImages, question }
     orThrow(await quickActions.run('paperGrading', intent))
   }
 

@@ -26,27 +26,28 @@ export interface PushedQuestionTask {
   correctAnswer: string
   solution: string
   /** As data URLs. Several pictures may share one, each with its name. */
-  questionImages: string[]
+  questionImages: readonly string[]
 }
 
 /** How the words of a task call a picture, by its place among all. */
 export const pictureName = (index: number) => `图${index + 1}`
 
-/** A question of any source as a model needs it, without its pictures: their names stand where they belong. */
-export function taskOf({ id, subject, type, text, html, options, answer, explanation, assets }: DesktopQuestion) {
+/** The words of a question for a model, with the names of its pictures where they belong. */
+export function namedWords({ text, html, options, assets }: Pick<DesktopQuestion, 'text' | 'html' | 'options' | 'assets'>) {
   const named = (markup: string) =>
     namePictures(markup, (place) => (assets.includes(place) ? `〔${pictureName(assets.indexOf(place))}〕` : '〔图〕'))
   const wordsOf = (text: string, html = '') => (pictureSources(html).length ? plain(named(html)).trim() : text)
   return {
-    id,
-    subject,
-    questionType: type,
     questionText: wordsOf(text, html),
     questionHtml: named(html),
     options: options.map(({ key, text, html }) => ({ key, text: wordsOf(text, html) })),
-    correctAnswer: answer,
-    solution: explanation,
   }
+}
+
+/** A question of any source as a model needs it, without its pictures. */
+export function taskOf(question: DesktopQuestion) {
+  const { id, subject, type, answer, explanation } = question
+  return { id, subject, questionType: type, correctAnswer: answer, solution: explanation, ...namedWords(question) }
 }
 
 /** What is known of a question before its pictures have come. */

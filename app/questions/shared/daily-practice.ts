@@ -1,5 +1,6 @@
 import { fields, first, firstText, isFields, list, number, text, word } from '../../desktop/shared/read'
 import { pictureSources, readWritten, textOf } from '../../question-text/shared/markup'
+import { namedWords, pictureName } from './ai-solve'
 import { asText } from './pushed-question'
 import { type BankOption, type ClassLibrary, readOptions } from './question-library'
 
@@ -148,6 +149,18 @@ function readQuestion(question: unknown): DailyPackQuestion {
     pictures: [...new Set([...beside, ...inside])],
     optionPictures: Object.fromEntries(ofOptions.map((asset) => [firstText(asset, 'optionKey'), placeOf(asset)])),
   }
+}
+
+/** A question with the names of its pictures where they belong, and where those lie, in the order of their names. */
+export function forGrading(question: DailyPackQuestion): { named: DailyPackQuestion; places: string[] } {
+  const { questionText: text, questionHtml: html, pictures, optionPictures } = question
+  const places = [...new Set([...pictures, ...Object.values(optionPictures)])]
+  const { questionText, options } = namedWords({ text, html, options: question.options, assets: places })
+  const withOwn = options.map(({ key, text }) => {
+    const own = places.indexOf(optionPictures[key] ?? '')
+    return { key, text: own < 0 ? text : `${text}〔${pictureName(own)}〕` }
+  })
+  return { named: { ...question, questionText, options: withOwn }, places }
 }
 
 /** Removes the marks that say where a picture belongs, because the pictures stand under the text. */
