@@ -1,5 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
-import { isCredentialRefusal } from '../../connection/shared/envelope'
+import { isRefusalForNow } from '../../connection/shared/envelope'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
 import { validDate } from '../../desktop/shared/china-time'
@@ -113,9 +113,7 @@ export function createMissingHomework({
         return { success: true, records: found, fromLocal: false }
       }
       if (found.success) throw new Error('An answer without records')
-      // A firewall refuses a whole school's classrooms at times, and knows nothing of their logins.
-      const isOthersWord = isCredentialRefusal(found.status) && !found.bySchool
-      const isAway = found.cause === 'unreachable' || found.cause === 'unconfirmed' || found.status >= 500 || isOthersWord
+      const isAway = found.cause === 'unreachable' || found.cause === 'unconfirmed' || isRefusalForNow(found)
       return isAway ? remembered() : found
     },
 

@@ -29,7 +29,7 @@ function open(context: TestContext, { uploaded = 45 } = {}) {
       if (school.isAway) return { status: 502, body: '<html>' }
       if (school.refusal) return { status: 503, body: { success: false, message: school.refusal } }
       const { pathname, searchParams } = new URL(url)
-      const cursor = Number(searchParams.get('cursor'))
+      const [cursor = 0, questionId = 0] = ['cursor', 'questionId'].map((name) => Number(searchParams.get(name)))
       const data = {
         context: { classId: 302, teachers: [{ id: 7, name: '李老师' }] },
         taxonomy: {
@@ -43,7 +43,11 @@ function open(context: TestContext, { uploaded = 45 } = {}) {
         },
         'school-papers': { papers: cursor < 9 ? [{ id: cursor + 4 }] : [] },
         'school-questions': { paper: { id: searchParams.get('paperId') }, questions: [{ ...question(1), position: 2 }], nextOffset: 0 },
-        question: { question: question(Number(searchParams.get('questionId'))), paper: { id: 5, title: '单元卷' }, classroomTeacherId: 7 },
+        question: {
+          question: school.gone.has(questionId) ? null : question(questionId),
+          paper: { id: 5, title: '单元卷' },
+          classroomTeacherId: 7,
+        },
       }[pathname.split('/').pop() ?? '']
       return { body: { success: true, data: typeof data === 'function' ? data() : data } }
     },
@@ -134,6 +138,20 @@ test('too many questions to the school are refused, and `patiently` waits for a 
   clock.set(-3600_000)
   await clock.advance(60_000)
   assert.equal((await read(70)).questionText, '第70题')
+})
+
+test('a class is asked the question before it unless that was taken back, also where the school is silent', async (context) => {
+  const { library, school, clock } = open(context)
+  const confirm = (id: number) => library.confirm(`classroom:mine:302:7:5:${id}`)
+  await confirm(1)
+  school.gone.add(2)
+  await assert.rejects(confirm(2), /题目已删除/)
+  school.isAway = true
+  await confirm(2)
+  school.hold = new Promise(() => {})
+  const waiting = confirm(3)
+  await clock.advance(3000)
+  await waiting
 })
 
 test("a teacher's questions are copied to this PC, and looked through without the school", async (context) => {

@@ -70,6 +70,8 @@ export interface ClassroomQuestionLibrary {
   facets(query: LibraryQuery): Promise<BankFacets>
   list(query: LibraryQuery): Promise<BankPage>
   read(id: string): Promise<QuizBankQuestion>
+  /** Fails where the school says that a question cannot be used any more. A school that is out of reach keeps no class from it. */
+  confirm(id: string): Promise<void>
   readExercise(id: string): Promise<LibraryExercise>
   /** The bytes of one of the question's pictures. */
   asset(id: string, index: number): Promise<Uint8Array>

@@ -290,6 +290,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   answer('wireless-quiz-catalog', banks.catalog)
   answer('wireless-quiz-facets', banks.facets)
   answer('wireless-quiz-question', banks.question)
+  answer('wireless-quiz-question-confirm', banks.confirm)
   answer('wireless-quiz-question-asset', banks.asset)
   answer('wireless-quiz-library-auth', (said) => banks.libraries(said as Parameters<typeof banks.libraries>[0]))
   answer('wireless-quiz-history', (said) => parts().service.activity(fields(said).id))

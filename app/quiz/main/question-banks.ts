@@ -93,6 +93,11 @@ export function createQuestionBanks({ connection, questions, images, scopeKey }:
       if (id.startsWith('classroom:')) return (local === true && (await library.localQuestion(id))) || library.read(id)
       return id.startsWith('received:') ? readReceived(id) : readPublic(id)
     },
+    async confirm(given: unknown): Promise<true> {
+      scopeKey()
+      await library.confirm(text(fields(given).id))
+      return true
+    },
     async asset(given: unknown): Promise<QuizImage> {
       const key = scopeKey()
       const { id: wanted, index: place } = fields(given)

@@ -199,6 +199,8 @@ declare module '../../desktop/shared/channels' {
     'wireless-quiz-facets': (query: QuizBankQuery) => QuizChannelReply<BankFacets>
     /** `local`: as it was copied to this PC, if it was. */
     'wireless-quiz-question': (which: { id: string; local?: boolean }) => QuizChannelReply<QuizBankQuestion>
+    /** Fails where one of the class's own questions was taken back. */
+    'wireless-quiz-question-confirm': (which: { id: string }) => QuizChannelReply<true>
     /** One of the question's pictures, by its place among `assets`. */
     'wireless-quiz-question-asset': (which: { id: string; index: number }) => QuizChannelReply<QuizImage>
     /** The class's context, or for `sync-personal` whether there is more to copy. */

@@ -198,7 +198,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
       if (slot.source === 'bank' && !question) refuse('请先从题库选择题目')
       if (!slot.number.trim()) refuse('请输入题号')
       // Its teacher may have taken it back.
-      if (question?.id.startsWith('classroom:')) await call('question', { id: question.id })
+      if (question?.id.startsWith('classroom:')) await call('question-confirm', { id: question.id })
       const snapshot = await control('start', wish())
       restored = snapshot.current?.id ?? ''
       take(snapshot)
