@@ -32,8 +32,8 @@ export function hiddenBy<One extends Message>(
     // Its film does not go on for the moment until the next one is there.
     const isComing = openedSince(message, all).some(({ isUp }) => !isUp)
     if (isComing || all.some((one) => fillsScreen(one.page) && above.includes(one.window))) return 'message'
-    // Its film would drown what the class answers.
-    if (turn.givesWay() && appearances.some(({ kind }) => kind === 'confirmation')) return 'question'
+    // Its film would drown what the class has to answer.
+    if (turn.givesWay() && appearances.some(({ kind, givesWay }) => kind === 'confirmation' && !givesWay)) return 'question'
   }
 
   const phone = appearances.find(({ kind }) => kind === 'call')?.place

@@ -87,7 +87,7 @@ function openClass(context: TestContext) {
       channels: { answer() {} },
       senders: { page: () => () => true },
       stage: createStage(),
-      layers: { seenAbove: () => over, holdUp: () => void held++ },
+      layers: { seenAbove: () => over, givesWay: () => false, holdUp: () => void held++ },
       isQuiting: () => false,
       openPage() {
         const opened = createWindow()

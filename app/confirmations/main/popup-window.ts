@@ -35,7 +35,7 @@ export function createPopupWindow<Task extends ConfirmationTask, Kept>(
     window.focus()
   }
 
-  stage.report(() => (popup && isUp(popup) ? [{ kind: 'confirmation', origin: 'local', state: 'shown' }] : []))
+  stage.report(() => (popup && isUp(popup) ? [{ kind: 'confirmation', origin: 'local', state: 'shown', givesWay: popup.isDone }] : []))
 
   return {
     now: () => popup,
@@ -77,10 +77,12 @@ export function createPopupWindow<Task extends ConfirmationTask, Kept>(
 
     /**
      * Notes whether people can see the popup, and brings it to the front when they can see it again. Slides and whiteboards that
-     * somebody touches would cover it; while somebody types in it, only the keyboard on the screen lies above it.
+     * somebody touches would cover it; while somebody types in it, only the keyboard on the screen lies above it. A film that has come
+     * over the question lets it through once it has had its time.
      */
     look(shown: OwnPopup): void {
       if (!shown.window.isFocused()) layers.holdUp(shown.window)
+      if (!shown.isDone && isUp(shown) && layers.seenAbove(shown.window).some(layers.givesWay)) shown.window.moveTop()
       const was = shown.isCovered
       shown.isCovered = !isUp(shown) || isCovered(shown.window, layers.seenAbove(shown.window))
       if (was && !shown.isCovered) shown.window.moveTop()

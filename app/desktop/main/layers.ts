@@ -125,6 +125,7 @@ export function createLayers() {
       const own = windows.get(window)
       if (own) own.givesWay = givesWay
     },
+    givesWay: (window: Layered) => windows.get(window)?.givesWay === true,
     /** Gives a window its layer, or lets it go back among the others. It counts while the window is always on top. */
     put(window: Layered, layer: Layer | undefined): void {
       const own = windows.get(window)
