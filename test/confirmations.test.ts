@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { chinaDate, chinaWeekday } from '../app/desktop/shared/china-time'
 import { fields } from '../app/desktop/shared/read'
-import { sendPowerEvent, setClock } from '../browser-shell/control'
+import { passTime, sendPowerEvent, setClock } from '../browser-shell/control'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
 import { EVENING_CLEANING, openSettings, planConfirmation } from './main-window'
@@ -88,28 +88,34 @@ test('a question waits for the end of slides, and its countdown stands still whi
   assert.deepEqual(confirmed(), ['timeout_default'])
 })
 
-test('a question that slides have moved into a break takes no silence there for an answer, but in the next lesson', async () => {
-  const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
-  const { school } = room
-  const confirmed = () => school.attendanceConfirmation.onDesk(school.classId).map(({ source }) => source)
-  await school.connected()
-  school.timetable.beginLesson()
-  await planConfirmation(room, AFTERNOON)
-  const slides = join(room.userData, '..', SLIDES)
-  writeFileSync(slides, '')
-  await room.letPass(12 * MINUTE)
-  assert.equal(await room.screen.locator('iframe[data-page="scheduled-attendance"]').count(), 0)
-  // The break lasts for ten minutes.
-  school.timetable.endLesson(11)
-  rmSync(slides)
-  await room.letPass(2 * MINUTE)
-  const popup = await room.page('scheduled-attendance')
-  await popup.getByText('课间不计时，上课后继续').waitFor()
-  await room.letPass(3.5 * MINUTE)
-  assert.deepEqual(confirmed(), [])
-  await room.letPass(7 * MINUTE, () => confirmed().length > 0)
-  assert.deepEqual(confirmed(), ['timeout_default'])
-})
+for (const next of ['lesson', 'break'])
+  test(`a question that slides have moved into a break takes no silence there for an answer, but in the next ${next}`, async () => {
+    const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
+    const { school } = room
+    const confirmed = () => school.attendanceConfirmation.onDesk(school.classId).map(({ source }) => source)
+    await school.connected()
+    school.timetable.beginLesson()
+    await planConfirmation(room, AFTERNOON)
+    const slides = join(room.userData, '..', SLIDES)
+    writeFileSync(slides, '')
+    await room.letPass(12 * MINUTE)
+    assert.equal(await room.screen.locator('iframe[data-page="scheduled-attendance"]').count(), 0)
+    // The break lasts for ten minutes.
+    school.timetable.endLesson(11)
+    if (next === 'lesson') rmSync(slides)
+    await room.letPass(2 * MINUTE)
+    const popup = await room.page('scheduled-attendance')
+    await popup.getByText('课间不计时，上课后继续').waitFor()
+    await room.letPass(3.5 * MINUTE)
+    assert.deepEqual(confirmed(), [])
+    if (next === 'break') {
+      await room.letPass(5 * MINUTE)
+      await room.gone('scheduled-attendance')
+      await passTime(room.client.process, 38 * MINUTE)
+    }
+    await room.letPass(7 * MINUTE, () => confirmed().length > 0)
+    assert.deepEqual(confirmed(), ['timeout_default'])
+  })
 
 test('a class whose PC was switched on without the school is asked once that is back', async (context) => {
   let ahead = 0

@@ -8,7 +8,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
 import { told } from '../../desktop/main/told'
-import { chinaDate } from '../../desktop/shared/china-time'
+import { chinaDate, chinaMinutes, minutes } from '../../desktop/shared/china-time'
 import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstText, text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
@@ -143,6 +143,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       if (task.paused || isSubmitting || !task.left) return
       // What the morning's question has not heard by noon, the afternoon's silence does not say.
       if (task.isLate && task.session && !isPartOf(task.config.plans, task.session, clock.now())) return confirmation.dismiss()
+      if (rest === 'break') task.breakSince ??= chinaMinutes(clock.now())
       if (rest) return
       // The seconds are counted, not read from the PC's clock, because people may set that.
       task.left = Math.max(0, task.left - TICK_MS)
@@ -305,7 +306,16 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   function restOf(popup: AttendancePopup): AttendanceSnapshot['rest'] {
     if (popup.isCovered) return 'covered'
     if (popup === waiting) return 'asking'
-    return popup.task.isLate && classData.isBreak() ? 'break' : undefined
+    return popup.task.isLate && mayBeOut(popup.task) ? 'break' : undefined
+  }
+
+  /**
+   * Whether the class may have left the room since the question's time, without a word to say: a lesson has ended. Where slides fill each
+   * lesson, the countdown would rest all day, so silence counts in the second break in which the question stands there.
+   */
+  function mayBeOut({ session, config, breakSince }: AttendanceConfirmationTask): boolean {
+    const hadBreak = breakSince !== undefined && classData.isBreak(breakSince)
+    return session !== null && !hadBreak && classData.isBreak(minutes(config.plans[session].time))
   }
 
   function snapshotOf(popup: AttendancePopup): AttendanceSnapshot {

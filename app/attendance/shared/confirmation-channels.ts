@@ -34,6 +34,8 @@ export interface AttendanceConfirmationTask extends ConfirmationTask<AttendanceS
   paused: boolean
   /** How long the countdown still runs, in milliseconds; 0 without one. */
   left: number
+  /** The minute of the day since which the class had the question before it in a break. */
+  breakSince?: number
   config: AttendancePlanConfig
   sheet: AttendanceSheet
   draft: AttendanceDraft

@@ -96,8 +96,8 @@ export function createClassData(core: Core, { connection, displaySettings, start
     term: (): TermStart => displaySettings.getWelcomeQuoteSettingsSync().dynamicDesktop,
     lessonNow: () => lessonAt(known('periods'), clock.now()),
     isLesson: () => lessonAt(known('periods'), clock.now()) !== undefined,
-    /** Between two lessons, or after the last one. */
-    isBreak: () => breakTime(known('periods'), clock.now()) !== undefined,
+    /** Between two lessons, or after the last one. With `since`, a minute of the day, only if a lesson has ended after it. */
+    isBreak: (since?: number) => breakTime(known('periods'), clock.now(), since) !== undefined,
   }
 }
 

@@ -113,5 +113,7 @@ test('a break begins two minutes after a lesson and ends one minute before the n
   const [between, after] = ['between lessons', 'after the last']
   assert.deepEqual(breaks, [undefined, undefined, undefined, between, between, undefined, undefined, after, after])
   assert.equal(breakTime(undefined, Date.now()), undefined)
+  // Where the bells know nothing of the evening, nobody has left since it began.
+  assert.deepEqual([breakTime(bells, on('02', '19:30'), 9 * 60), breakTime(bells, on('02', '19:30'), 19 * 60)], [after, undefined])
   assert.deepEqual(lessonTimes([null, 'damaged', { start_time: '08:40', end_time: '08:00' }, { start_time: '25:00' }]), [])
 })

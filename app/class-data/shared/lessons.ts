@@ -125,12 +125,15 @@ export function lessonAt(periodRows: unknown, at: number): LessonTime | undefine
 /** After a lesson the class first packs up and listens; before the next one it sits down. In minutes. */
 const BREAK = { after: 2, before: 1 }
 
-/** Whether the class has a break, or its last lesson behind it. Without the school's bells nobody knows of any. */
-export function breakTime(periodRows: unknown, at: number): 'between lessons' | 'after the last' | undefined {
+/**
+ * Whether the class has a break, or its last lesson behind it. Without the school's bells nobody knows of any. With `since`, a minute of
+ * the day, only a lesson counts that has ended after it.
+ */
+export function breakTime(periodRows: unknown, at: number, since = 0): 'between lessons' | 'after the last' | undefined {
   const now = chinaMinutes(at)
   const lessons = lessonTimes(periodRows)
   const isOn = lessons.some(({ start, end }) => start - BREAK.before <= now && now < end + BREAK.after)
-  if (isOn || !lessons.some(({ end }) => end <= now)) return undefined
+  if (isOn || !lessons.some(({ end }) => since < end && end <= now)) return undefined
   return lessons.some(({ start }) => now < start) ? 'between lessons' : 'after the last'
 }
 
