@@ -19,14 +19,17 @@ async function openScheduler(context: TestContext, { at = '07:49:50' } = {}) {
   const pcClock = { ...clock, now: () => clock.now() + ahead }
   const played: string[] = []
   const waiting = new Set<string>()
+  let isWanted = () => false
   const start = () =>
     createLocalRecurringScheduler({
       clock: pcClock,
       settings,
       userData,
       term: () => ({ academicWeekStartDate: '', academicWeekStartsOn: 0 }),
-      execute({ title }, { scheduledAt }) {
+      execute({ title }, occurrence) {
+        const { scheduledAt } = occurrence
         if (title === '坏') throw new Error('no screen')
+        isWanted = occurrence.isWanted
         played.push(`${title} ${new Date(scheduledAt + 8 * 3_600_000).toISOString().slice(11, 16)}`)
       },
       waitsForNotices: (key) => waiting.has(key),
@@ -40,6 +43,8 @@ async function openScheduler(context: TestContext, { at = '07:49:50' } = {}) {
     clock,
     played,
     waiting,
+    /** Whether what was played last may come again, where it has repeats. */
+    isWanted: () => isWanted(),
     get scheduler() {
       return scheduler
     },
@@ -190,6 +195,26 @@ test('each class has its own reminders; what is switched off and deleted here st
   await scheduler.resetOverrides()
   assert.deepEqual(pc.played, ['安全3 07:50', '安全1 07:50', '安全2 07:50'])
   scheduler.stop()
+})
+
+test('a reminder that is on is no longer wanted once a teacher switches it off or deletes it', async (context) => {
+  const { scheduler, clock, isWanted } = await openScheduler(context)
+  await scheduler.saveLocalRule(rule('07:50'))
+  await clock.advance(10 * SECOND)
+  const [{ id } = { id: '' }] = scheduler.localRules()
+  const seen = [isWanted()]
+  const changes = [
+    () => scheduler.setRuleDisabled(id, true),
+    () => scheduler.setRuleDisabled(id, false),
+    () => scheduler.setModuleEnabled('scheduledBroadcasts', false),
+    () => scheduler.setModuleEnabled('scheduledBroadcasts', true),
+    () => scheduler.deleteRule(id),
+  ]
+  for (const change of changes) {
+    await change()
+    seen.push(isWanted())
+  }
+  assert.deepEqual(seen, [true, false, true, false, true, false])
 })
 
 test('what earlier versions kept in the settings is taken over once', async (context) => {

@@ -154,7 +154,7 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
     file.record([...due.keys()].map((key) => ({ key, source: 'local', status: 'started', at: now })))
     for (const [key, { rule, scheduledAt }] of due) {
       try {
-        execute(rule, { key, scheduledAt })
+        execute(rule, { key, scheduledAt, isWanted: () => isOn(rule) })
       } catch (error) {
         console.error('[local-recurring] execution failed:', key, error)
         file.record([{ key, source: 'local', status: 'failed', at: now }])
@@ -194,6 +194,9 @@ export function createLocalRecurringScheduler({ clock, settings, userData, term,
   }
 
   const stateNow = () => open?.file.state() ?? NOTHING
+
+  /** Whether a rule still plays, which may have gone or been switched off. */
+  const isOn = ({ id }: LocalRecurringRule) => rulesOf(stateNow()).some((rule) => rule.id === id && runnable(stateNow())(rule))
 
   /** All rules but those of the school that were deleted here. */
   function visibleRules(): LocalRecurringRule[] {

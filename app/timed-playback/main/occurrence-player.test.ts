@@ -71,7 +71,8 @@ function openPlayer(context: TestContext, duty: object = {}) {
     sound: (rank?: 'reminder' | 'sent' | 'aside', kind: 'speech' | 'sound' = 'speech') => {
       sounding = rank && { rank, kind }
     },
-    play: (rule: LocalRecurringRule | undefined) => rule && execute(rule, { key: rule.id, scheduledAt: clock.now() }),
+    play: (rule: LocalRecurringRule | undefined, isWanted = () => true) =>
+      rule && execute(rule, { key: rule.id, scheduledAt: clock.now(), isWanted }),
   }
 }
 
@@ -98,6 +99,16 @@ test('a reminder waits while a teacher’s message is shown, but not for ever', 
     await clock.advance(400_000)
     assert.deepEqual(shown, expected, `${rule?.title} after ${freeAfter} s`)
   }
+})
+
+test('a reminder that is switched off between two of its repeats does not come again', async (context) => {
+  const { clock, play, shown } = openPlayer(context)
+  let isOn = true
+  play(announcement(10, 60), () => isOn)
+  await clock.advance(100_000)
+  isOn = false
+  await clock.advance(600_000)
+  assert.deepEqual(shown, ['0 集合', '60 集合'])
 })
 
 test('what is due at once comes one after another, each to its end, and all in their minute', async (context) => {

@@ -56,7 +56,7 @@ export function createOccurrencePlayer({ clock, classData, importedAudio, line, 
         priority: 'low',
       },
     }
-    const run: ReminderRun = { key: occurrence.key }
+    const run: ReminderRun = { key: occurrence.key, isWanted: occurrence.isWanted }
     const show = (more: Fields = {}) =>
       line.add(normalizeGatewayMessage({ ...record, ...more }, { classId: ofClass, now: clock.now() }), run)
 

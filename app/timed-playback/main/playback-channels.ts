@@ -20,7 +20,7 @@ export interface PlaybackChannelsNeeds {
   execute: SchedulerNeeds['execute']
   audioFiles: AudioFiles
   importedAudio: ImportedAudio
-  line: Pick<ReminderLine, 'reasonToWait' | 'withdraw'>
+  line: Pick<ReminderLine, 'reasonToWait'>
   sync: Pick<ReturnType<typeof createRuleSync>, 'syncLocalRecurringRules'>
   /** Empty when nobody is logged in. */
   loggedInClass: () => string
@@ -38,8 +38,8 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
 
   scheduler.on('changed', () => announcer.pushToPages(settings, 'local-recurring-state-changed'))
 
-  /** Rules that wait to be tried out. */
-  const tried: string[] = []
+  /** What teachers try out, until they leave the settings. */
+  const tried = new Set<string>()
   channels.answer('get-local-recurring-runtime-state', settings, async () => {
     await ready()
     return current()
@@ -71,16 +71,14 @@ export function playbackChannels(needs: PlaybackChannelsNeeds): void {
     const now = clock.now()
     const reason = needs.line.reasonToWait(rule)
     const key = `preview:${rule.id}:${now}`
-    needs.execute(rule, { key, scheduledAt: now })
+    tried.add(key)
+    needs.execute(rule, { key, scheduledAt: now, isWanted: () => tried.has(key) })
     if (!reason) return { success: true, message: '已提交试听，请留意桌面播报。' }
-    tried.push(key)
     return { success: true, message: `${reason}，结束后就会试听。离开设置则不再播放。` }
   })
   channels.hear('drop-local-recurring-previews', settings, () => {
-    for (const key of tried.splice(0)) {
-      needs.line.withdraw(key)
-      importedAudio.withdraw(key)
-    }
+    for (const key of tried) importedAudio.withdraw(key)
+    tried.clear()
   })
 
   channels.answer('save-local-recurring-rule', settings, async (said) => {

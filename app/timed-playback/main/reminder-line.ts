@@ -33,7 +33,9 @@ export interface ReminderRun {
   key: string
   /** The occurrence was shown at least once. */
   isSeen?: boolean
-  /** Nobody waits for the occurrence any more. */
+  /** Whether it is still to be shown, again or at all. */
+  isWanted: () => boolean
+  /** The class has had the occurrence from the school. */
   isWithdrawn?: boolean
 }
 
@@ -78,11 +80,11 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
     return passed >= share || (passed >= readMs && !isReminderHeard('speech'))
   }
 
-  /** Lets go of what came too late, and of what another class was to have. */
+  /** Lets go of what came too late, of what another class was to have, and of what nobody wants any more. */
   function tidy(now: number): void {
-    const ofClass = waiting.filter(({ message, run }) => String(message.classId) === classId() && !run.isWithdrawn)
-    const late = ofClass.filter(({ until }) => now > until)
-    waiting = ofClass.filter((one) => !late.includes(one))
+    const wanted = waiting.filter(({ message, run }) => String(message.classId) === classId() && !run.isWithdrawn && run.isWanted())
+    const late = wanted.filter(({ until }) => now > until)
+    waiting = wanted.filter((one) => !late.includes(one))
     for (const { run } of late) {
       console.info('[local-recurring] skipped, since the class was not free for it in time:', run.key)
       if (!run.isSeen && !waiting.some((one) => one.run === run)) missed(run.key)
@@ -120,7 +122,7 @@ export function createReminderLine({ clock, stage, broadcast, speech, classId, m
     /** Whether an occurrence waits for notices on the screen, and may never get its turn. */
     waitsForNotices: (key: string): boolean =>
       !stage.isLeftInPeace() && waiting.some(({ run, message }) => run.key === key && !run.isSeen && broadcast.holdsBack(message)),
-    /** Drops an occurrence that nobody waits for any more: the class has had it from the school, or a teacher only wanted to try it. */
+    /** Drops an occurrence that waits, since the class has had it from the school. */
     withdraw(key: string): void {
       for (const { run } of waiting) if (run.key === key) run.isWithdrawn = true
     },

@@ -83,8 +83,8 @@ export interface LocalRecurringOccurrence {
   key: string
   /** Epoch milliseconds. */
   scheduledAt: number
-  /** A teacher tries the rule out in the settings. */
-  preview?: boolean
+  /** Whether it is still to be shown. While one of its repeats waits, a teacher may switch the rule off. */
+  isWanted: () => boolean
 }
 
 /** A built-in preset that was switched on or off here. */
