@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import type { Core } from '../../desktop/main/core'
@@ -82,12 +82,13 @@ export function createBroadcastMemory({
     const trial = `${memory.path}.trial`
     try {
       writeWhole(trial, JSON.stringify([contentOf(memory), messages]), 0o600)
-      rmSync(trial)
-      return true
     } catch (error) {
       console.error('[broadcast] nothing can be noted, so messages of earlier days only go to the inbox:', error)
       return false
     }
+    // A virus scanner may still look at it. The next trial then takes its place.
+    rm(trial, { force: true }).catch(() => {})
+    return true
   }
 
   return {
