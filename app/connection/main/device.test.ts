@@ -298,6 +298,7 @@ test('the saved login takes its school from the class, and keeps it when the sch
     [qr, classList({ ...entry, id: 303 }), qr, /未查到这个班级/],
     [qr, classList({ ...entry, schoolId: { id: 13 } }), qr, /未查到这个班级/],
     [qr, { status: 401 }, qr, /教师登录已过期/],
+    [qr, { status: 403, body: '<html>Forbidden</html>' }, qr, /暂时无法核对/],
     [qr, new Error('offline'), qr, /offline/],
   ]
   for (const [auth, answer, expected, repairFailure] of cases) {

@@ -1,5 +1,5 @@
 import { refuse } from '../../desktop/shared/outcome'
-import { fields, first, firstText, text } from '../../desktop/shared/read'
+import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { succeeded } from '../shared/envelope'
 import type { AuthScope, AuthSession } from './auth-session'
@@ -24,6 +24,8 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
     const reply = await requestTeacherClasses({ http, server }, auth)
     if (!authSession.isCurrent(scope)) return readAuthData()
     if (repair) {
+      // A firewall knows nothing of the teacher's login.
+      if (!isFields(reply.body)) refuse('暂时无法核对班级资料，请稍后重试。')
       if (reply.status === 401) refuse('教师登录已过期，请重新扫码，或使用本班专属班级码登录。')
       if (reply.status === 403) refuse('教师账号无法查询当前班级，请使用本班专属班级码登录。')
       if (!succeeded(reply)) refuse('暂时无法核对班级资料，请稍后重试。')
