@@ -2,7 +2,7 @@ import { clockOf } from '../../desktop/shared/china-time'
 import type { QuizShellStatistics, QuizSnapshot } from './channels'
 import { isAbout, type QuestionSlot, specOf } from './question-slot'
 import { answerText } from './question-spec'
-import type { AnswerMode, QuizQuestion } from './quiz'
+import type { AnswerMode, QuizQuestion, QuizStatistics } from './quiz'
 
 export interface DistributionRow {
   key: string
@@ -25,6 +25,12 @@ export interface Figures extends Omit<QuizShellStatistics, 'distribution'> {
 
 const percentOf = (count: number, total: number) => (total ? Math.round((count * 100) / total) : 0)
 
+/** The numbers that the class has given, the smallest first; only so many of them as there is room for, which most pupils gave. */
+export function numbersGiven(options: QuizStatistics['options'], room = Number.POSITIVE_INFINITY): string[] {
+  const mostFirst = Object.keys(options).sort((one, other) => (options[other] ?? 0) - (options[one] ?? 0))
+  return mostFirst.slice(0, room).sort((one, other) => Number(one) - Number(other))
+}
+
 export function figuresOf(slot: QuestionSlot, snapshot: QuizSnapshot | undefined): Figures {
   const item = isAbout(slot, snapshot?.current) ? snapshot?.current : undefined
   const devices = snapshot?.devices ?? []
@@ -37,8 +43,7 @@ export function figuresOf(slot: QuestionSlot, snapshot: QuizSnapshot | undefined
   }
   const unit = (item?.participants ?? devices).some(({ bindingType }) => bindingType === 'group') ? '份' : '人'
   const { mode, keys } = item ?? specOf(slot)
-  // For a question about a number, the rows are the numbers that were given, the smallest first.
-  const shown = mode === 'number' ? Object.keys(options).sort((one, other) => Number(one) - Number(other)) : keys
+  const shown = mode === 'number' ? numbersGiven(options) : keys
   const right = mode === 'multiple' ? [...(item?.correctAnswer ?? '')] : [item?.correctAnswer]
   const most = Math.max(1, ...shown.map((key) => options[key] ?? 0))
 

@@ -1,4 +1,8 @@
 import type { PresentationState } from './channels'
+import { numbersGiven } from './distribution'
+
+/** Pupils may give as many numbers as there are pupils, and all stand on one line. */
+const MOST_NUMBERS = 8
 
 /** What stands above slides, in the words that a class reads. */
 export interface OverlayView {
@@ -16,7 +20,8 @@ export function overlayView({ config, current, statistics, available }: Presenta
   const { options, total, expected } = statistics
   const mode = current?.mode ?? config?.mode
   const given = current?.keys ?? config?.keys ?? []
-  const keys = mode === 'number' ? Object.keys(options) : mode === 'boolean' ? ['T', 'F'] : given.length ? given : ['A', 'B', 'C', 'D']
+  const keys =
+    mode === 'number' ? numbersGiven(options, MOST_NUMBERS) : mode === 'boolean' ? ['T', 'F'] : given.length ? given : ['A', 'B', 'C', 'D']
   const isOn = current?.status === 'active'
   return {
     title: `第 ${config?.number ?? 1} 题`,

@@ -162,5 +162,9 @@ test('above slides, one button does what comes next', () => {
     const counts = options.map(({ label, count }) => `${label}${count}`).join(' ')
     assert.equal([title, counts, phase, main.text, `${main.action}`].join(' '), words)
   }
+  // What most pupils gave is there, however many others gave something else.
+  const options = { 1: 1, 2: 1, 3: 1, 4: 1, 5: 1, 6: 1, 7: 1, 40: 9, '-2.5': 2 }
+  const crowded = overlayView(state({ current: current('active', 'number'), statistics: { total: 18, expected: 20, options } }))
+  assert.equal(crowded.options.map(({ label }) => label).join(' '), '-2.5 1 2 3 4 5 6 40')
   assert.deepEqual([timeLeft(62_000, 0, 1), timeLeft(500, 0, 1), timeLeft(0, 900, 1)], ['1:02', '0:01', '0:00'])
 })
