@@ -3,7 +3,7 @@ import type { Clock } from '../../desktop/main/clock'
 import { failure, refuse } from '../../desktop/shared/outcome'
 import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
-import { failureText, succeeded } from '../shared/envelope'
+import { failureText, isRefusalForNow, succeeded } from '../shared/envelope'
 import type { LoginClass, QrCode, QrMode } from '../shared/login'
 import type { AuthScope, AuthSession } from './auth-session'
 import { getQrEnrollmentCredential } from './device-registration-policy'
@@ -32,6 +32,8 @@ interface QrLogin {
   /** Empty until the code was made. */
   state: string
   confirmed: boolean
+  /** How often in a row the school has not said what became of the code. */
+  unanswered: number
   /** What the teacher who scanned may choose from. */
   offer?: { classes: readonly unknown[]; teacher: Teacher }
 }
@@ -42,6 +44,8 @@ interface Teacher {
 }
 
 const TIMEOUT_MS = 15_000
+/** The page asks for a code's state every two seconds. A line that is cut for a moment must not cost a teacher the scan. */
+const MOST_UNANSWERED = 5
 
 /** The two ways in: the class's pass phrase, and a code that a teacher scans. Only the latest attempt can succeed. */
 export function createLoginFlows({ clock, server, authSession, isActiveLoginSender, completeDesktopLogin, ...needs }: LoginFlowNeeds) {
@@ -123,10 +127,12 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   }
 
   async function requestScan(state: string) {
-    const { body } = await http({ url: address(`auth/wechat/status?state=${encodeURIComponent(state)}`), timeoutMs: TIMEOUT_MS })
-    const { success, status, user } = fields(body)
-    if (success !== true) refuse(firstText(body, 'message') || '获取扫码状态失败')
-    return { status: text(status), message: firstText(body, 'message'), user }
+    const reply = await http({ url: address(`auth/wechat/status?state=${encodeURIComponent(state)}`), timeoutMs: TIMEOUT_MS })
+    const { success, status, user } = fields(reply.body)
+    const message = firstText(reply.body, 'message')
+    if (success === true) return { status: text(status), message, user }
+    if (isRefusalForNow({ status: reply.status, bySchool: true })) refuse(message)
+    return { status: 'error', message: message || '获取扫码状态失败' }
   }
 
   async function requestClasses(teacher: unknown): Promise<readonly unknown[]> {
@@ -174,7 +180,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     },
 
     async generateQrCode(said: { mode: QrMode }, speaker: Speaker): Promise<void> {
-      const attempt: QrLogin = { scope: authSession.beginLogin(), state: '', confirmed: false }
+      const attempt: QrLogin = { scope: authSession.beginLogin(), state: '', confirmed: false, unanswered: 0 }
       activeQrLogin = attempt
       askAnew()
       const code = await step(
@@ -195,8 +201,16 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
       const isOpen = () => !attempt.confirmed && isCurrent()
       const fail = (message: string) => speaker.reply('qrcode-status', { status: 'error', message: message || '扫码登录失败' })
       if (!isOpen()) return
-      const scan = await step(isOpen, () => requestScan(state), fail)
+      const scan = await step(
+        isOpen,
+        () => requestScan(state),
+        (message) => {
+          attempt.unanswered++
+          if (attempt.unanswered === MOST_UNANSWERED) fail(message)
+        },
+      )
       if (!scan) return
+      attempt.unanswered = 0
       const { status, message, user } = scan
       speaker.reply('qrcode-status', { status, message })
       if (status !== 'success' || !user) return
