@@ -82,7 +82,14 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
     const id = firstText(question, 'id')
     if (source === 'push' || source === 'teacher' || first(question, ...ANSWERS) !== undefined || !/^\d+$/.test(id)) return question
     const answer = await requestDesktopAI({ path: `/open-question-library/questions/${id}` })
-    return answer.success ? { ...fields(question), ...fields(fields(answer.data).question ?? answer.data) } : question
+    if (!answer.success) return question
+    // Its own words name the pictures that come with them.
+    const { questionText, options } = fields(question)
+    return {
+      ...fields(question),
+      ...fields(fields(answer.data).question ?? answer.data),
+      ...(questionText ? { questionText, options } : {}),
+    }
   }
 
   async function open(intent: unknown): Promise<void> {

@@ -26,7 +26,7 @@ import {
 import type { PaperGradingIntent } from '../shared/grading-intent'
 import type { ClassLibrary, LibraryExercise } from '../shared/question-library'
 import { loginOf } from './dynamic-desktop-questions'
-import { picturesForGrading, picturesForModel } from './pictures-for-model'
+import { picturesForGrading } from './pictures-for-model'
 import type { ClassroomQuestionLibrary } from './questions'
 import type { FetchPicture } from './school-pictures'
 
@@ -275,12 +275,12 @@ export function createDailyPractice(
     return orThrow(await quickActions.run('paperGrading', intent))
   }
 
-  /** A question as pupils' work on it is graded; without its pictures where one of them cannot be had, or where they are too many. */
+  /** A question as pupils' work on it is graded; without its pictures where one of them cannot be had. */
   async function withPictures(question: DailyPackQuestion): Promise<Pick<PaperGradingIntent, 'question' | 'questionImages'>> {
     const { named, places } = forGrading(question)
     const found = await Promise.all(places.map(picture))
-    const images = found.includes(null) ? undefined : await picturesForModel(found.map(text), pictures)
-    return images ? { question: named, questionImages: await picturesForGrading(images, pictures) } : { question }
+    if (found.includes(null)) return { question }
+    return { question: named, questionImages: await picturesForGrading(found.map(text), pictures) }
   }
 
   const isPractice = senders.page('daily-question')

@@ -8,6 +8,7 @@ import { createClassroomQuestionLibrary } from './classroom-question-library'
 import { createDailyPractice } from './daily-practice'
 import { createDesktopAI } from './desktop-ai'
 import { createDynamicDesktopQuestionService } from './dynamic-desktop-questions'
+import { picturesForGrading } from './pictures-for-model'
 import { createPresentation } from './presentation'
 import { createPushedQuestionAI } from './pushed-question-ai'
 import { createQuestionRouting } from './question-routing'
@@ -93,6 +94,7 @@ export function createQuestions(core: Core, { connection, wallpaper, widgets }: 
     library,
     requestDesktopAI,
     loadPicture: async (place) => (await fetchPicture(place))?.url,
+    picturesForGrading: (given) => picturesForGrading(given, core.pictures),
     takeQuizzes: routing.takeQuizzes,
     createFullWindow,
   }

@@ -35,8 +35,9 @@ export async function picturesForModel(
   return Promise.all(drawn)
 }
 
-/** The same pictures as they are kept with pupils' papers. */
-export function picturesForGrading(images: readonly string[], { convert }: Pick<Pictures, 'convert'>): Promise<string[]> {
+/** The same as they are kept with pupils' papers. Of too many there are the first. */
+export async function picturesForGrading(given: readonly string[], pictures: Pictures): Promise<string[]> {
+  const images = (await picturesForModel(given, pictures)) ?? given.slice(0, MOST_PICTURES)
   const wish = { type: 'image/jpeg', quality: JPEG_QUALITY, maxPixels: MOST_PIXELS / images.length } as const
-  return Promise.all(images.map(async (image) => jpegUrl(orThrow(await convert(bytesOf(image), wish)).bytes)))
+  return Promise.all(images.map(async (image) => jpegUrl(orThrow(await pictures.convert(bytesOf(image), wish)).bytes)))
 }

@@ -33,6 +33,8 @@ export interface Questions {
   requestDesktopAI(request: Parameters<Connection['request']>[0]): Promise<SchoolAnswer>
   /** A picture as a data URL, from wherever it lies; undefined when it cannot be had. */
   loadPicture(place: string): Promise<string | undefined>
+  /** Makes all pictures of a question, as data URLs, fit for where pupils' work on it is graded. */
+  picturesForGrading(pictures: readonly string[]): Promise<string[]>
 
   /** Hands the quizzes that teachers send to `centre`. Until then, the question window shows those that need no answers. */
   takeQuizzes(centre: QuizCentre): void

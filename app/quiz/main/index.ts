@@ -11,7 +11,7 @@ import type { ClientStart } from '../../desktop/main/process'
 import type { Appearance } from '../../desktop/main/stage'
 import type { Requests } from '../../desktop/shared/channels'
 import { failure, orThrow, Refusal, refuse } from '../../desktop/shared/outcome'
-import { fields, number, rows, text } from '../../desktop/shared/read'
+import { fields, list, number, rows, text } from '../../desktop/shared/read'
 import type { Questions } from '../../questions/main'
 import type { Widgets } from '../../widgets/main'
 import type { QuizAction, QuizChannelReply, QuizSnapshot } from '../shared/channels'
@@ -318,7 +318,8 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   })
   answer('wireless-quiz-grade', async (intent) => {
     if (!canGrade()) refuse('作业批改暂不可用')
-    orThrow(await quickActions.run('paperGrading', intent))
+    const questionImages = await questions.picturesForGrading(list(fields(intent).questionImages).map(text))
+    orThrow(await quickActions.run('paperGrading', { ...fields(intent), questionImages }))
     return true as const
   })
 

@@ -60,7 +60,7 @@ export function createQuestionCache(call: Call, missingPicture: () => void) {
       const entry: Kept = kept.get(question.id) ?? { question, loaded: [] }
       return (entry.pictures ??= load(entry))
     },
-    loaded: (id: string): readonly QuizImage[] => kept.get(id)?.loaded ?? [],
+    loaded: (id: string): readonly Picture[] => kept.get(id)?.loaded ?? [],
     forget: () => kept.clear(),
   }
 }

@@ -44,10 +44,28 @@ function openConsole() {
     },
   }
   const call = (async (name: string, said: never) => answers[name]?.(said)) as unknown as Call
-  const quiz = createQuizConsole({ call, cache: createQuestionCache(call, () => {}), changed() {}, classChanged() {} })
+  const cache = createQuestionCache(call, () => {})
+  const quiz = createQuizConsole({ call, cache, changed() {}, classChanged() {} })
   quiz.take(snapshot)
-  return { quiz, orders, answers, question, snapshot: (details: object) => ({ ...snapshot, ...details }) as QuizSnapshot }
+  return { quiz, cache, orders, answers, question, snapshot: (details: object) => ({ ...snapshot, ...details }) as QuizSnapshot }
 }
+
+test("pupils' work is graded by a bank's question with all its pictures", async () => {
+  const places = ['/1.png', '/2.png', '/3.png', '/4.png', '/5.png']
+  const question = {
+    ...BANK_QUESTION,
+    questionHtml: places.map((place) => `<img src="${place}">`).join('和'),
+    assets: places.map((privatePath) => ({ type: 'image', privatePath })),
+  } as unknown as QuizBankQuestion
+  const { quiz, cache, answers } = openConsole()
+  answers['question-asset'] = ({ index }: { index: number }) => ({ id: `${index}`, dataUrl: `data:${index}` })
+  quiz.changeSlot({ source: 'bank', question } as object)
+  answers.question = () => question
+  await cache.pictures(await cache.read(question.id))
+  const intent = quiz.gradingIntent()
+  assert.equal((intent.question as QuizBankQuestion).questionText, '〔图1〕和〔图2〕和〔图3〕和〔图4〕和〔图5〕')
+  assert.equal(intent.questionImages?.length, 5)
+})
 
 test('a teacher turns back through the questions of the lesson, and beyond the last one to a new number', async () => {
   const { quiz } = openConsole()

@@ -1,5 +1,7 @@
 import { refuse } from '../../../desktop/shared/outcome'
+import { namedWords } from '../../../questions/shared/ai-solve'
 import type { PaperGradingIntent } from '../../../questions/shared/grading-intent'
+import type { QuizBankQuestion } from '../../../questions/shared/question-library'
 import type { QuizActions, QuizImage, QuizSnapshot } from '../../shared/channels'
 import { bankQuestionOf, emptySlot, imageOf, numberBeside, type QuestionSlot, sourceIdOf, specOf } from '../../shared/question-slot'
 import { keysOf } from '../../shared/question-spec'
@@ -295,20 +297,14 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     if (!question && !image) refuse('当前只有题号，请选择系统题目或拍下题目图片后再批改')
     const current = snapshot?.current
     const referenceAnswer = current?.source === slot.source && current.sourceId === sourceIdOf(slot) ? current.correctAnswer : ''
+    const pictures = question ? cache.loaded(question.id) : []
     return {
       source: 'wireless',
       classId: snapshot?.scope?.classId,
       title: `无线答题 · 第${slot.number}题`,
-      questionImages: question
-        ? cache
-            .loaded(question.id)
-            .slice(0, 4)
-            .map(({ dataUrl }) => dataUrl)
-        : image
-          ? [image.dataUrl]
-          : [],
+      questionImages: question ? pictures.map(({ dataUrl }) => dataUrl) : image ? [image.dataUrl] : [],
       question: {
-        ...(question ?? { id: image?.id, questionText: '以带入的题目图片为准。' }),
+        ...(question ? named(question, pictures) : { id: image?.id, questionText: '以带入的题目图片为准。' }),
         ...(referenceAnswer && { referenceAnswer }),
       },
     }
@@ -354,6 +350,12 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
       }
     },
   }
+}
+
+/** A question of a bank with the names of its pictures where they belong. */
+const named = (question: QuizBankQuestion, pictures: readonly { place: string }[]) => {
+  const { questionText: text, questionHtml: html, options } = question
+  return { ...question, ...namedWords({ text, html, options, assets: pictures.map(({ place }) => place) }) }
 }
 
 const askedOf = (snapshot: QuizSnapshot | undefined) => (snapshot?.current?.status === 'active' ? snapshot.current.id : undefined)
