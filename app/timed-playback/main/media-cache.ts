@@ -38,6 +38,8 @@ export function createMediaCache({
 }) {
   let running: Promise<void> | undefined
   let isWanted = false
+  /** What is too large to be kept. Fetched with each new rule, by all classrooms of a school, it would fill the school's line. */
+  const tooLarge = new Set<string>()
 
   /** The login is only for the school: a rule may name any address. */
   function headersFor(address: string): Record<string, string> {
@@ -65,12 +67,15 @@ export function createMediaCache({
 
   async function fetchAll(): Promise<void> {
     const classId = scheduler.classId()
-    const missing = scheduler.rulesWithMedia().filter(({ localMediaUrl }) => !isUsableFile(localMediaUrl))
+    const missing = scheduler
+      .rulesWithMedia()
+      .filter(({ mediaUrl = '', localMediaUrl }) => !tooLarge.has(mediaUrl) && !isUsableFile(localMediaUrl))
     const folder = mediaFolders(userData, classId).cached
     if (missing.length) await mkdir(folder, { recursive: true })
     for (const rule of missing) {
       if (scheduler.classId() !== classId) return
       await fetchMedia(rule, folder).catch((error) => {
+        if (/maxContentLength/.test(error.message)) tooLarge.add(rule.mediaUrl ?? '')
         console.warn('[local-recurring] media cache failed; remote URL remains available:', rule.id, error.message)
       })
     }

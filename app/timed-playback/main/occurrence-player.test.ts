@@ -282,6 +282,7 @@ test('the login goes to the school alone; what was fetched stays for a day witho
     auth,
     answer({ url }) {
       if (url.includes('broken')) return new Error('offline')
+      if (url.includes('film')) return new Error('maxContentLength size of 104857600 exceeded')
       // The log-in page of the school's network.
       if (url.includes('page')) return { body: Buffer.from('<!doctype html>'), headers: { 'content-type': 'text/html' } }
       return { body: Buffer.from('sound'), headers: { 'content-type': 'audio/mpeg; x=1' } }
@@ -291,6 +292,7 @@ test('the login goes to the school alone; what was fetched stays for a day witho
     'http://school.test/uploads/bell.wav',
     'http://elsewhere.test/broken',
     'http://elsewhere.test/page.mp3',
+    'http://elsewhere.test/film.mp4',
     'http://elsewhere.test/bell',
   ]
   const rules = addresses.map((mediaUrl, id) => ({ ...announcement(1), id: `${id}`, mediaUrl }) as LocalRecurringRule)
@@ -307,12 +309,20 @@ test('the login goes to the school alone; what was fetched stays for a day witho
     },
   })
   cache()
-  while (!found[3]) await connection.clock.settle()
-  assert.deepEqual(Object.keys(found), ['0', '3'])
+  while (!found[4]) await connection.clock.settle()
+  assert.deepEqual(Object.keys(found), ['0', '4'])
   assert.ok(Object.values(found).every((address) => address.endsWith('.mp3') && existsSync(new URL(address))))
   assert.deepEqual(
     connection.requests.map(({ headers }) => headers?.Authorization),
-    ['Bearer secret', undefined, undefined, undefined],
+    ['Bearer secret', undefined, undefined, undefined, undefined],
+  )
+  // What is too large is not fetched again and again.
+  const others = addresses.filter((address) => !address.includes('film'))
+  cache()
+  while (connection.requests.length < addresses.length + others.length) await connection.clock.settle()
+  assert.deepEqual(
+    connection.requests.slice(addresses.length).map(({ url }) => url),
+    others,
   )
   assert.deepEqual(
     ['http://a.test/b/a.M4A?x=.mp3', 'http://a.test/b'].map((address) => localRecurringMediaExtension(address)),
