@@ -1,6 +1,6 @@
 import type { Connection } from '../../connection/main/connection'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
-import { fields, firstText, list, text } from '../../desktop/shared/read'
+import { fields, firstText, isTrue, list, number, text } from '../../desktop/shared/read'
 import { readWritten } from '../../question-text/shared/markup'
 import type { Questions } from '../../questions/main'
 import {
@@ -157,9 +157,13 @@ function readQuestion(given: unknown): QuizBankQuestion {
 function readPage(given: unknown): BankPage {
   const { questions, pagination, nextCursor } = fields(given)
   const cursor = firstText(pagination, 'nextCursor') || text(nextCursor)
-  const { total, hasMore } = fields(pagination)
+  const total = number(fields(pagination).total)
   return {
     questions: list(questions).map(readQuestion),
-    pagination: { nextCursor: cursor || null, hasMore: hasMore === true || !!cursor, ...(typeof total === 'number' && { total }) },
+    pagination: {
+      nextCursor: cursor || null,
+      hasMore: isTrue(fields(pagination).hasMore) || !!cursor,
+      ...(Number.isFinite(total) && { total }),
+    },
   }
 }
