@@ -105,16 +105,18 @@ function drawOperations(figures: Figures): void {
   notice.textContent = text
   notice.hidden = !text
   notice.classList.toggle('danger', isError)
-  const current = state.snapshot?.current
-  render(
-    current ? html`<span id="question-state">${isCollecting() ? '正在收答' : '收答结束'}</span><time id="timer"></time>` : nothing,
-    element('running'),
-  )
-  // The button's usual place is put away together with the operations.
+  // The usual places of the time and the button are put away together with the operations.
   const isAway = layout.areControlsHidden() || layout.isCollapsed()
+  render(isAway ? nothing : running(), element('running'))
   render(html`${isAway ? nothing : roomButton()}${operations.steps(figures)}`, element('steps'))
-  render(isAway ? roomButton() : nothing, element('corner'))
+  render(isAway ? html`<div class="running">${running()}</div>${roomButton()}` : nothing, element('corner'))
   drawTime()
+}
+
+/** Whether answers still count, and for how long. */
+function running() {
+  if (!state.snapshot?.current) return nothing
+  return html`<span id="question-state">${isCollecting() ? '正在收答' : '收答结束'}</span><time id="timer"></time>`
 }
 
 /** Gives the question all the room, and takes it back. */

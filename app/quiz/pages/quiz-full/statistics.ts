@@ -3,8 +3,9 @@ import { answersOf, type DistributionRow, type Figures } from '../../shared/dist
 
 // How the class has answered, as it reads that from the last row.
 
-/** Pupils may give as many numbers as there are pupils. */
+/** Pupils may give as many numbers as there are pupils, and long ones. So many columns stand side by side, with so many letters below. */
 const MOST_COLUMNS = 10
+const MOST_LETTERS = 36
 
 const nameOf = ({ isMost, correct }: DistributionRow) => `${isMost ? 'most' : ''} ${correct ? 'correct' : ''}`
 
@@ -36,8 +37,11 @@ export const statisticsBar = (figures: Figures): TemplateResult => {
 /** Where the question itself is elsewhere, on paper or on the board: the answers have the room. */
 export const answerColumns = ({ unit, correct, distribution }: Figures): TemplateResult => {
   const most = Math.max(1, ...distribution.map(({ count }) => count))
+  const longest = Math.max(1, ...distribution.map(({ label }) => label.length))
+  const isCrowded = distribution.length > MOST_COLUMNS || distribution.length * (longest + 1.5) > MOST_LETTERS
   return html`
-   <ul class=${distribution.length > MOST_COLUMNS ? 'cells' : 'columns'} ?data-marked=${!!correct} aria-label="选项分布">
+   <ul class=${isCrowded ? 'cells' : 'columns'} ?data-marked=${!!correct} aria-label="选项分布"
+     style="--longest: ${longest}">
     ${distribution.map(
       (row) => html`
         <li class=${nameOf(row)}>
