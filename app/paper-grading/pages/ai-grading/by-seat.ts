@@ -63,7 +63,8 @@ function tell(state: string, next: PaperGradingStudent): void {
   const hint = isAwaitedAgain ? '请重新放上这位学生的作业' : (HINTS[state] ?? '请放稳，正在准备拍照')
   if (isAsked) say(`这是${next.name}的作业吗？是就再按一次“手动补拍”`, '', { isHeldUp: true })
   else if (state === 'covered') stand.askToClear()
-  else if (state === 'remove') stand.sayTaken(`${last?.student?.name ?? ''}：本份已拍，请取走后再放下一份`, '', taken?.name)
+  else if (state === 'remove')
+    stand.sayTaken(`${last?.student ? calledNow()(last.student) : ''}：本份已拍，请取走后再放下一份`, '', taken?.name)
   else say(seatOf(next), hint, { taken: ['clearing', 'empty'].includes(state) ? stillTold() : undefined })
 }
 

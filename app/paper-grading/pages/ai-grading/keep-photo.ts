@@ -25,9 +25,9 @@ export async function keepPhoto(photo: OffscreenCanvas, source: Source, ownerBy:
     // The next paper may be somebody else's.
     beginWord()
     if (!paper.reused) know({ newest: paper.student?.id ?? '' })
-    const name = recordName(paper)
+    const name = recordName(paper, calledNow())
     if (paper.reused) say(`${name} · 已拍过`, '这份作业已拍过，请换下一份')
-    else say(`${name} · 已拍照`, `${name} 已收取 ✓，请取走作业`, { taken: paper.student ? calledNow()(paper.student) : undefined })
+    else say(`${name} · 已拍照`, `${name} 已收取 ✓，请取走作业`, { taken: paper.student ? name : undefined })
     // The photo is safe, whether or not the progress can be read.
     await updateProgress().catch((error) => console.warn('[papers] no progress:', error))
   })
