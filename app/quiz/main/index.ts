@@ -158,7 +158,9 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   })
   const banks = createQuestionBanks({ connection, questions, images, scopeKey })
 
-  const consoleWindow = createConsoleWindow(core)
+  const consoleWindow = createConsoleWindow(core, {
+    shown: (isShown) => widgets.floatingWindows.suppress('quizConsole', isShown),
+  })
   const screenQuiz = createScreenQuiz(core, { connection, questions, makeRoom: () => presentation.putAway() })
   const presentation = createQuizPresentation(core, {
     snapshot,

@@ -5,8 +5,11 @@ import { whenFullScreenChanges } from '../../desktop/main/full-screen'
 import { fields } from '../../desktop/shared/read'
 import type { QuizWindowState } from '../shared/channels'
 
-/** The console in a window of its own, and what it may do to that window. */
-export function createConsoleWindow({ clock, channels, senders, announcer, openPage, windowTitles }: Core) {
+/** The console in a window of its own, and what it may do to that window. `shown` hears whether people see it. */
+export function createConsoleWindow(
+  { clock, channels, senders, announcer, openPage, windowTitles }: Core,
+  { shown }: { shown: (isShown: boolean) => void },
+) {
   const window = createFeatureWindow(() => {
     const opened = openPage({
       page: 'quiz-full',
@@ -14,6 +17,9 @@ export function createConsoleWindow({ clock, channels, senders, announcer, openP
     })
     const tell = () => announcer.pushToWindow(opened, 'wireless-quiz-window-state', { standalone: true, fullscreen: opened.isFullScreen() })
     whenFullScreenChanges(opened, tell)
+    const look = () => shown(!opened.isDestroyed() && opened.isVisible() && !opened.isMinimized())
+    for (const change of ['show', 'hide', 'minimize', 'restore', 'closed'] as const) opened.on(change as 'show', look)
+    look()
     turnWithF11(opened)
     return opened
   })

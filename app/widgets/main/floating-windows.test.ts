@@ -178,6 +178,24 @@ test('a widget covers no other one that has to stay free: it stands below while 
   assert.deepEqual(standsAt(500), { x: 348, y: 600, width: 300, height: 400 })
 })
 
+test('a widget with `endsAbove` has room down to the next one in its column, unless somebody has put that close', () => {
+  const desktop = openDesktop()
+  const others = [
+    { x: 1700, y: 800, width: 100, height: 90 },
+    { x: 1500, y: 500, width: 100, height: 90 },
+  ]
+  const endsAbove = () => others.map((bounds) => ({ getBounds: () => bounds }) as BrowserWindow)
+  desktop.add({ place: { left: 1736, top: 24 }, endsAbove }).open()
+  desktop.load()
+  const [countdown] = others as [Rectangle]
+  for (const y of [900, 300, 900]) {
+    countdown.y = y
+    desktop.windows.settle()
+    desktop.windows.settle()
+  }
+  assert.deepEqual(desktop.rooms, [768, 868, 0, 868])
+})
+
 test('a widget that slides have hidden before it has drawn anything appears after them', () => {
   const desktop = openDesktop()
   desktop.paintsLate = true
@@ -194,6 +212,8 @@ function openDesktop(stored: Record<string, unknown> = {}) {
   const heard = new Map<string, (said: unknown, speaker: { window: unknown }) => void>()
   let last = createWindow({ x: 0, y: 0, width: 0, height: 0 })
   const now = { scale: 1, isLesson: false, paintsLate: false }
+  let load = () => {}
+  const rooms: number[] = []
   const area = (height: number) => ({ x: 0, y: 0, width: 1920 * now.scale, height: height * now.scale })
   const display = () => ({ bounds: area(1080), workArea: area(1040) }) as Display
   const screen = { getPrimaryDisplay: display, getDisplayMatching: display, getDisplayNearestPoint: display }
@@ -209,8 +229,10 @@ function openDesktop(stored: Record<string, unknown> = {}) {
       senders: {},
       stage,
       placement: createWindowPlacement({ ...screen, getCursorScreenPoint: () => assert.fail() }),
-      openPage({ options }: { options: Rectangle }) {
+      announcer: { pushToWindow: (_window: unknown, _name: string, height: number) => void rooms.push(height) },
+      openPage({ options, onLoaded }: { options: Rectangle; onLoaded: (window: unknown) => void }) {
         last = createWindow(options, now)
+        load = () => onLoaded(last)
         return last
       },
       isQuiting: () => false,
@@ -222,6 +244,9 @@ function openDesktop(stored: Record<string, unknown> = {}) {
     stored,
     windows,
     stage,
+    /** What the pages were told of their room. */
+    rooms,
+    load: () => load(),
     add: (widget: Partial<FloatingWidget> = {}) => windows.add({ ...BOARD, mode: () => 'always', ...widget }),
     say: (name: string, said?: object) => heard.get(name)?.(said, { window: last }),
     bounds: () => last.getBounds(),

@@ -31,6 +31,8 @@ export interface FloatingWidget {
    * stands over that.
    */
   placeBesideQuestion?: Place
+  /** What may stand below it. Its page gets no more room than down to there, however much it has to show. */
+  endsAbove?: () => readonly (BrowserWindow | null)[]
   /** Where it was dragged to. */
   position: Setting<Point | undefined>
   /** When the widget is on the desktop. A forced opening does not heed it. */
@@ -58,7 +60,7 @@ export interface FloatingWindow {
 }
 
 export interface FloatingWindowsNeeds {
-  core: Pick<Core, 'settings' | 'channels' | 'senders' | 'openPage' | 'placement' | 'stage' | 'isQuiting'>
+  core: Pick<Core, 'settings' | 'channels' | 'senders' | 'announcer' | 'openPage' | 'placement' | 'stage' | 'isQuiting'>
   screen: Pick<Screen, 'getPrimaryDisplay' | 'getDisplayMatching' | 'getDisplayNearestPoint'>
   /** Whether the class has a lesson now, in which widgets for the breaks are hidden. */
   isLesson: () => boolean
@@ -76,6 +78,8 @@ interface Widget extends FloatingWidget {
   dragged?: Rectangle
   /** Whether somebody has dragged the widget to where it stands. It stays there, over a countdown too. */
   isPut: boolean
+  /** How high its page knows that it may be; 0 while nothing stands below it. */
+  room: number
 }
 
 /**
@@ -83,7 +87,7 @@ interface Widget extends FloatingWidget {
  * all of them out of sight while a teacher's program, an exam or a session fills the screen.
  */
 export function createFloatingWindows({ core, screen, isLesson }: FloatingWindowsNeeds) {
-  const { settings, channels, senders, placement } = core
+  const { settings, channels, senders, announcer, placement } = core
   const widgets: Widget[] = []
   const reasons = new Set<Reason>()
 
@@ -112,12 +116,16 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   }
 
   function create(widget: Widget): void {
-    const { page, onLoaded } = widget
+    const { page } = widget
     const bounds = firstBounds(widget)
     const window = core.openPage({
       page,
       layer: 'widget',
-      onLoaded,
+      onLoaded(loaded) {
+        widget.room = 0
+        tellOfRoom(widget)
+        widget.onLoaded?.(loaded)
+      },
       options: { ...FLOATING_WINDOW, ...bounds },
     })
     Object.assign(widget, { window, home: bounds, ready: false, dragged: undefined, isPut: false })
@@ -178,8 +186,26 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     setFixedBounds(widget.window, home)
   }
 
-  /** Moves the widgets whose place depends on what else is on the screen. */
+  function tellOfRoom(widget: Widget): void {
+    const { window, endsAbove, dragged } = widget
+    if (!window || !endsAbove || dragged) return
+    const own = window.getBounds()
+    const least = LEAST_ROOM * scaleOf(screen.getDisplayMatching(own))
+    const rooms = endsAbove().flatMap((other) => {
+      // One that is hidden for a while comes back.
+      const taken = other?.getBounds()
+      const isInColumn = taken && taken.x < own.x + own.width && own.x < taken.x + taken.width
+      return isInColumn && taken.y - own.y >= least ? [taken.y - own.y - GAP] : []
+    })
+    const room = rooms.length ? Math.min(...rooms) : 0
+    if (room === widget.room) return
+    widget.room = room
+    announcer.pushToWindow(window, 'floating-window-room', room)
+  }
+
+  /** Moves the widgets whose place depends on what else is on the screen, and tells each how high it may be. */
   function settle(): void {
+    widgets.forEach(tellOfRoom)
     for (const widget of widgets) {
       if (
         !widget.window ||
@@ -247,7 +273,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   return {
     add(added: FloatingWidget): FloatingWindow {
       const home = { x: 0, y: 0, width: 0, height: 0 }
-      const widget: Widget = { ...added, window: null, up: false, forced: false, ready: false, home, isPut: false }
+      const widget: Widget = { ...added, window: null, up: false, forced: false, ready: false, home, isPut: false, room: 0 }
       widgets.push(widget)
       return {
         current: () => widget.window,
@@ -287,7 +313,9 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
 
 export type FloatingWindows = ReturnType<typeof createFloatingWindows>
 
-type Reason = 'slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'confirmation' | 'countdown' | 'countdownSetup' | 'examCountdown'
+type Reason =
+  | ('slides' | 'mainWindow' | 'session' | 'questions' | 'quiz' | 'quizConsole')
+  | ('confirmation' | 'countdown' | 'countdownSetup' | 'examCountdown')
 
 /** Reasons that may last for hours. What people send has to be seen meanwhile. */
 const LASTING: readonly Reason[] = ['confirmation', 'countdown', 'examCountdown']
@@ -299,6 +327,8 @@ const UPON_COUNTDOWN: Place = { right: 8, bottom: 4, isLow: true }
 
 const LEAST_LENGTH = 24
 const GAP = 8
+/** A widget that has less room than this lies over what is below it: somebody has put the two so close together. */
+const LEAST_ROOM = 400
 /** Pages can do with a little less height than people can give them. */
 const NEARLY = 0.9
 

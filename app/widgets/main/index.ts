@@ -67,6 +67,8 @@ export function createWidgets(core: Core, { broadcast, connection, classData, di
     page: 'course-display-unified',
     size: { width: 240, height: 170 },
     place: { left: 504, top: 24 },
+    // A day with an evening is longer than the desktop has room for.
+    endsAbove: () => [examCountdown.board.current(), leaveBoard.current()],
     position: courseDisplayPosition,
     mode: () => (connection.classId() !== null && displaySettings.getWelcomeQuoteSettingsSync().enableCourseDisplay ? 'always' : 'never'),
   })

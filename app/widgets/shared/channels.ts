@@ -56,6 +56,8 @@ declare module '../../desktop/shared/channels' {
     'class-todo-items': (items: readonly ClassTodoItem[]) => void
     /** Goes to every page, whoever has changed the settings. */
     'exam-countdown-settings-updated': (settings: ExamCountdownSettings) => void
+    /** How high a floating widget may be, in pixels, so that it covers none below it; 0 where none stands there. */
+    'floating-window-room': (height: number) => void
     /** The main window is up, and the leave board folds; or it is away again. */
     'leave-board-aside': (aside: boolean) => void
     'leave-attendance-settings-updated': (settings: FloatingWidgetSettings) => void

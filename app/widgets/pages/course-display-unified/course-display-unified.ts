@@ -33,6 +33,8 @@ let pausedUntil = 0
 let reminder: (DutyReminder & { until: number }) | undefined
 let reminded = ''
 let ticking: ReturnType<typeof setInterval> | undefined
+/** The lesson that the list was scrolled to, and how high the list was. */
+let shownLesson = ''
 
 draw()
 floatPanel(card)
@@ -53,6 +55,7 @@ follow(ask('get-welcome-quote-settings'), 'welcome-quote-settings-updated', (set
 })
 listen('class-day-changed', () => void readAll())
 everyMinute(passTime)
+window.addEventListener('resize', showLesson)
 
 /** Reads everything that the card shows. What cannot be read now stays as it was. */
 async function readAll(): Promise<void> {
@@ -120,6 +123,17 @@ function duty() {
 function draw(): void {
   card.dataset.view = view
   render({ collapsed: drawCollapsed, schedule: drawSchedule, function: drawFunctions, duty: drawDuty }[view](), card)
+  showLesson()
+}
+
+/** Brings the lesson of now, or the next one, into the middle of a list that has too little room for the whole day. */
+function showLesson(): void {
+  const lesson = card.querySelector<HTMLElement>('.lessons :is(.on, .soon)')
+  const list = lesson?.parentElement
+  const at = list ? `${lesson.textContent} ${list.clientHeight}` : ''
+  // Somebody who looks at another part of the day is left there.
+  if (at !== shownLesson && list) list.scrollTop = lesson.offsetTop - list.offsetTop - (list.clientHeight - lesson.clientHeight) / 2
+  shownLesson = at
 }
 
 /** Courses that take turns by the week stand below each other. */
@@ -127,16 +141,24 @@ function turnsOf(subject: string): string[] {
   return subject.split(' / ')
 }
 
+/** Lets the longest of these subjects have one line. */
+function widthOf(subjects: readonly string[]): string {
+  return `--width: ${Math.max(...subjects.map(nameWidth))}`
+}
+
 function drawCollapsed() {
   const rows = lessons()
   const { current, next } = lessonState(rows, Date.now())
   const isFree = known.courses && !rows.length
   const now = turnsOf(current?.subject ?? (isFree ? '暂无课程' : '课间'))
+  const later = turnsOf(next?.subject ?? '无')
   return html`
     <p class=${current ? 'now on' : 'now'}>
-      ${current ? html`<small>上课中：</small>` : nothing}<b style=${`--width: ${Math.max(...now.map(nameWidth))}`}>${now.join('\n')}</b>
+      ${current ? html`<small>上课中：</small>` : nothing}<b style=${widthOf(now)}>${now.join('\n')}</b>
     </p>
-    <p class="next"><small>下节课</small><b>${turnsOf(next?.subject ?? '无').join('\n')}</b>${next && html`<time>${next.start}</time>`}</p>
+    <p class=${later.length > 1 ? 'next turns' : 'next'}>
+      <small>下节课</small><b style=${widthOf(later)}>${later.join('\n')}</b>${next && html`<time>${next.start}</time>`}
+    </p>
     ${footer(html`<button class="button soft" @click=${turnTo('schedule')}>课程 | 功能</button>`)}`
 }
 
@@ -175,7 +197,7 @@ function lessonList() {
   return html`<ol class="lessons scroll">
     ${rows.map((row, index) => {
       const state = stateOf(row)
-      return html`<li class=${state} aria-current=${state === 'on' ? 'time' : nothing}><i>${index + 1}.</i><b>${turnsOf(row.subject).join('\n')}</b><time>${row.start}</time></li>`
+      return html`<li class=${state} aria-current=${state === 'on' ? 'time' : nothing}><i>${index + 1}.</i><b style=${widthOf(turnsOf(row.subject))}>${turnsOf(row.subject).join('\n')}</b><time>${row.start}</time></li>`
     })}
   </ol>`
 }
