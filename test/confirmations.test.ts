@@ -105,7 +105,7 @@ for (const next of ['lesson', 'break'])
     if (next === 'lesson') rmSync(slides)
     await room.letPass(2 * MINUTE)
     const popup = await room.page('scheduled-attendance')
-    await popup.getByText('课间不计时，上课后继续').waitFor()
+    await popup.getByText('现在不会自动登记，请选择').waitFor()
     await room.letPass(3.5 * MINUTE)
     assert.deepEqual(confirmed(), [])
     if (next === 'break') {

@@ -41,7 +41,7 @@ export interface PopupActions {
 const RESTS = {
   covered: ['已暂停', '窗口被遮挡，恢复后继续倒计时'],
   asking: ['请稍候', '正在核对学校的最新登记'],
-  break: ['已暂停', '课间不计时，上课后继续'],
+  break: ['已暂停', '现在不会自动登记，请选择'],
 } as const
 
 /** Returns a function that draws each new state of the popup into its page. */
