@@ -14,10 +14,19 @@ function keepingOf(count: number) {
   }
 }
 
+/** Names that a register writes without their dot: nobody can tell where they part. */
+const UNPARTED = /^\p{Script=Han}{8,}$/u
+/** How many characters of such a name are kept, the fewest first. */
+const BEGINNINGS = [4, 5, 6]
+
 /** As little of a long name as tells it from those of the other pupils. */
 export function shortName(name: string, all: readonly string[]): string {
-  if (!DOT.test(name)) return name
   const others = all.filter((other) => comparableName(other) !== comparableName(name))
+  if (UNPARTED.test(name)) {
+    const begin = BEGINNINGS.map((count) => name.slice(0, count)).find((begin) => !others.some((other) => other.startsWith(begin)))
+    return begin ? `${begin}…` : name
+  }
+  if (!DOT.test(name)) return name
   const cut = CUTS.find((cut) => !others.some((other) => comparableName(cut(other)) === comparableName(cut(name))))
   return cut ? cut(name) : name
 }
