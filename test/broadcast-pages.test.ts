@@ -342,8 +342,15 @@ test('a film stays while it waits for a message that is read aloud, and goes onc
   await urgent.waitFor({ state: 'detached' })
   await page.getByText('其他声音结束后播放').waitFor()
   await page.locator('.goes-on').waitFor()
-  await room.letPass(60_000)
-  await page.waitForFunction(() => !document.querySelector('video')?.paused)
+  // The film is short, and may be over while more time passes on a busy machine.
+  let isPlaying = false
+  const begun = page
+    .waitForFunction(() => !document.querySelector('video')?.paused)
+    .then(() => {
+      isPlaying = true
+    })
+  await room.letPass(60_000, () => isPlaying)
+  await begun
   // From now on the film moves no further, and a minute of that is over at once.
   await page.evaluate(() => {
     const film = document.querySelector('video') as HTMLVideoElement
