@@ -49,12 +49,10 @@ export function createBroadcastCatchUp({
     for (let page = 0; page < MOST_PAGES; page++) {
       const query = new URLSearchParams({ classId, afterId, limit: String(PAGE_SIZE) })
       const reply = await http({ url: server.resolveServerUrl(`/api/v2/desktop/broadcast-catch-up?${query}`), headers, timeoutMs: 5000 })
-      const { status, body } = reply
-      const bySchool = isFields(body)
-      if (!notRefused(reply) || !bySchool) {
-        const reason = failureText(reply, `HTTP ${status}`)
+      if (!notRefused(reply) || !isFields(reply.body)) {
+        const reason = failureText(reply, `HTTP ${reply.status}`)
         // The log-in page of a school's network answers everything.
-        if (isAccepted(status) || isRefusalForNow({ status, bySchool })) throw new Error(reason)
+        if (isAccepted(reply.status) || isRefusalForNow(reply)) throw new Error(reason)
         // The school refuses this login, and would refuse it again.
         console.warn('[gateway] the school gives no missed broadcasts:', reason)
         return

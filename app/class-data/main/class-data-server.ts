@@ -1,5 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
-import { isCredentialRefusal } from '../../connection/shared/envelope'
+import { isOthersRefusal } from '../../connection/shared/envelope'
 import { chinaDate, chinaWeekday } from '../../desktop/shared/china-time'
 import type { FetchedModule } from '../../desktop/shared/class-data-modules'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
@@ -45,11 +45,7 @@ export function createClassDataRequest({ request }: Pick<Connection, 'request'>)
       credentials: CLASS_CREDENTIALS,
       timeoutMs: 10_000,
     })
-    if (!answer.success) {
-      // A firewall refuses a whole school's classrooms at times, and knows nothing of their logins.
-      const isOthersWord = isCredentialRefusal(answer.status) && !answer.bySchool
-      throw new ClassDataRefused(answer.message, isOthersWord ? 0 : answer.status)
-    }
+    if (!answer.success) throw new ClassDataRefused(answer.message, isOthersRefusal(answer) ? 0 : answer.status)
     return { envelope: answer.body, answeredAt: answer.answeredAt }
   }
 }

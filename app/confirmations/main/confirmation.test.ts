@@ -437,6 +437,8 @@ test('if the school cannot be reached, a session shows what it said earlier toda
   await assert.rejects(confirmation.loadContext('morning'), /连接不上/)
   room.answerContext(() => ({ status: 404, body: { success: false, message: 'no route' } }))
   await assert.rejects(confirmation.loadContext('noon'), /没有接口/)
+  room.answerContext(() => ({ status: 403, body: '<html>Forbidden</html>' }))
+  assert.equal((await confirmation.loadContext('noon')).offline, true)
   room.answerContext(() => ({ body: { success: true, data: { date: '2001-01-01' } } }))
   assert.equal((await confirmation.loadContext('noon')).offline, true)
   room.answerContext(offline)

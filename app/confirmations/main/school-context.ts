@@ -1,4 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
+import { isOthersRefusal } from '../../connection/shared/envelope'
 import type { Clock } from '../../desktop/main/clock'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { refuse } from '../../desktop/shared/outcome'
@@ -43,10 +44,10 @@ export function createSchoolContext<Session extends string, Kept extends Pick<Ke
       void file.save()
       return context
     }
-    const status = !answer.success && answer.cause === 'refused' ? answer.status : 0
+    const status = !answer.success && answer.cause === 'refused' && !isOthersRefusal(answer) ? answer.status : 0
     const known = kept.contexts[session]
     const instead = preview ? await rules.previewContext(asked) : known && rules.dateOf(known) === asked.date && { ...known, offline: true }
-    // When the school refuses with an HTTP error, nothing else is shown instead.
+    // When the school itself refuses with an HTTP error, nothing else is shown instead.
     if (instead && !strict && (preview || status < 400)) return instead
     const explained = !preview && rules.explain?.(answer, session)
     return refuse(explained || (status === 404 || status === 405 ? words.unreleased : problem))

@@ -2,9 +2,9 @@ import type { Clock } from '../../desktop/main/clock'
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import type { Settings } from '../../desktop/main/settings'
 import { shortStableHash } from '../../desktop/main/stable-hash'
-import { fields, first, firstText, isFields, number, text } from '../../desktop/shared/read'
+import { fields, first, firstText, number, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
-import { bearer, failureText, isCredentialRefusal, notRefused, payloadOf } from '../shared/envelope'
+import { bearer, failureText, isCredentialRefusal, isOthersRefusal, notRefused, payloadOf } from '../shared/envelope'
 import type { RegistrationState } from '../shared/gateway'
 import type { AuthScope, AuthSession } from './auth-session'
 import type { DeviceIdentity } from './device-identity'
@@ -76,7 +76,7 @@ interface Registration {
 
 const DISCARDED = { success: false, discarded: true } as const
 
-/** Somebody may have mended a refused credential meanwhile, so it is tried again sooner. */
+/** Somebody may have mended a refused credential or a firewall meanwhile, so it is tried again sooner. */
 const longestWait = (statusCode: number) =>
   isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS
 
@@ -248,15 +248,15 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
   /** Notes the failure and how long the next attempt has to wait. */
   function failed(answer: HttpReply | Error, deviceUid: string, failureKey: string): DeviceRegistrationResult {
     const reply = answer instanceof Error ? null : answer
-    // A firewall that refuses a PC knows nothing of its login, and the school may still take what it gave the PC earlier.
-    const isOthersWord = isCredentialRefusal(reply?.status) && !isFields(reply?.body)
-    const statusCode = isOthersWord ? 0 : (reply?.status ?? 0)
+    // The school may still take what it gave the PC earlier.
+    const statusCode = !reply || isOthersRefusal(reply) ? 0 : reply.status
     const message = failureText(answer, `HTTP ${reply?.status ?? 0}`)
     const counted = Math.min(10, Math.max(0, numbersOf(settings.getSync(failureKey)).failureCount))
-    const held = Math.min(retryAfter(reply?.headers ?? {}), longestWait(statusCode))
+    const longest = longestWait(reply?.status ?? 0)
+    const held = Math.min(retryAfter(reply?.headers ?? {}), longest)
     const wait = Math.max(
       held,
-      Math.min(DESKTOP_DEVICE_REGISTRATION_BACKOFF_MAX_MS, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS * 2 ** counted),
+      Math.min(longest, DESKTOP_DEVICE_REGISTRATION_BACKOFF_MIN_MS * 2 ** counted),
       isCredentialRefusal(statusCode) ? DESKTOP_DEVICE_REGISTRATION_AUTH_BACKOFF_MS : 0,
     )
     const jitter = Math.floor(needs.random() * 5000)
@@ -277,8 +277,7 @@ export function createDeviceRegistration(needs: DeviceRegistrationNeeds) {
       console.warn('[device] unable to store the failed registration:', error)
     }
     console.warn('[device] register failed:', message)
-    const retryAfterMs = Math.min(wait, longestWait(statusCode)) + jitter
-    return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs, refusedMs, message }
+    return { success: false, deviceUid, code: firstText(reply?.body, 'code'), statusCode, retryAfterMs: wait + jitter, refusedMs, message }
   }
 
   return {

@@ -117,7 +117,7 @@ test('a refused registration waits: longer each time, as long as the server says
     [{ status: 403 }, 5, '当前凭证没有本班设备登记权限，请由班主任扫码或使用本班专属班级码登录。'],
     [{ status: 401 }, 5, '登录凭证未通过验证，请修复连接或重新登录。'],
     // A firewall.
-    [{ status: 403, body: '<html>' }, 32, '设备登记暂未完成，等待自动重试或点击修复连接。'],
+    [{ status: 403, body: '<html>' }, 5, '设备登记暂未完成，等待自动重试或点击修复连接。'],
     [{ status: 503, headers: { 'retry-after': '7200' } }, 60, '设备登记暂未完成，等待自动重试或点击修复连接。'],
   ]
   let answer: FakeAnswer = {}

@@ -131,7 +131,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     const { success, status, user } = fields(reply.body)
     const message = firstText(reply.body, 'message')
     if (success === true) return { status: text(status), message, user }
-    if (isRefusalForNow({ status: reply.status, bySchool: true })) refuse(message)
+    if (isRefusalForNow(reply)) refuse(message)
     return { status: 'error', message: message || '获取扫码状态失败' }
   }
 

@@ -1,7 +1,7 @@
 import { refuse } from '../../desktop/shared/outcome'
-import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
+import { fields, first, firstText, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
-import { succeeded } from '../shared/envelope'
+import { isOthersRefusal, succeeded } from '../shared/envelope'
 import type { AuthScope, AuthSession } from './auth-session'
 import { getQrEnrollmentCredential } from './device-registration-policy'
 import type { Http } from './http'
@@ -24,10 +24,9 @@ export function createSchoolRefresh({ http, server, authSession, readAuthData }:
     const reply = await requestTeacherClasses({ http, server }, auth)
     if (!authSession.isCurrent(scope)) return readAuthData()
     if (repair) {
-      // A firewall knows nothing of the teacher's login.
-      if (!isFields(reply.body)) refuse('暂时无法核对班级资料，请稍后重试。')
-      if (reply.status === 401) refuse('教师登录已过期，请重新扫码，或使用本班专属班级码登录。')
-      if (reply.status === 403) refuse('教师账号无法查询当前班级，请使用本班专属班级码登录。')
+      const status = isOthersRefusal(reply) ? 0 : reply.status
+      if (status === 401) refuse('教师登录已过期，请重新扫码，或使用本班专属班级码登录。')
+      if (status === 403) refuse('教师账号无法查询当前班级，请使用本班专属班级码登录。')
       if (!succeeded(reply)) refuse('暂时无法核对班级资料，请稍后重试。')
     }
     const classId = text(auth.classId)

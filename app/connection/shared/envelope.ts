@@ -1,4 +1,4 @@
-import { fields, firstText } from '../../desktop/shared/read'
+import { fields, firstText, isFields } from '../../desktop/shared/read'
 
 /** An answer of the school, as far as it matters here. */
 type HttpReply = { status: number; body: unknown }
@@ -25,12 +25,15 @@ export const isAccepted = (status: number) => status >= 200 && status < 300
 /** The server does not take the credentials, or not for this. */
 export const isCredentialRefusal = (status: number | undefined) => status === 401 || status === 403
 
-/**
- * Whether the same may be taken a little later: the server has too much to do or is out of order, or a firewall has refused, which knows
- * nothing of the school's logins.
- */
-export const isRefusalForNow = ({ status, bySchool = false }: { status: number; bySchool?: boolean }) =>
-  status === 408 || status === 429 || status >= 500 || (isCredentialRefusal(status) && !bySchool)
+/** A refusal as it has come, or as `connection.request` tells of it. */
+type Refusal = { status: number; body?: unknown; bySchool?: boolean }
+
+/** Whether a login is refused by a firewall or the log-in page of a network. They know nothing of the school's logins, so it still holds. */
+export const isOthersRefusal = ({ status, body, bySchool = isFields(body) }: Refusal) => isCredentialRefusal(status) && !bySchool
+
+/** Whether the same may be taken a little later: the server has too much to do or is out of order, or it was never asked. */
+export const isRefusalForNow = (refusal: Refusal) =>
+  refusal.status === 408 || refusal.status === 429 || refusal.status >= 500 || isOthersRefusal(refusal)
 
 /**
  * Whether a web page has come in place of a file: the log-in page of a school's network answers for any address. Some servers call
