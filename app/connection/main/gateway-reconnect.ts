@@ -16,6 +16,7 @@ export function createGatewayReconnect({ clock, random, canMove }: { clock: Cloc
   function startOver(): void {
     attempts = 0
     startedAt = null
+    acceptedAt = Number.NEGATIVE_INFINITY
   }
 
   return {
@@ -50,8 +51,8 @@ export function createGatewayReconnect({ clock, random, canMove }: { clock: Cloc
     /** Call when the school has accepted a connection. The waits start over once it has lasted. */
     noteAccepted(): void {
       shortLived = isJustAccepted() ? shortLived + 1 : 0
-      acceptedAt = clock.steadyNow()
       startOver()
+      acceptedAt = clock.steadyNow()
     },
   }
 }
