@@ -7,7 +7,11 @@ import { createRuleSync } from './rule-sync'
 import type { FetchTimetable } from './timetable'
 
 /** A class that is online, and its school, which gives these answers one after the other. */
-function openSync(context: TestContext, answers: FakeAnswer[], fetchTimetable: FetchTimetable = async () => failure('课表暂未同步')) {
+function openSync(
+  context: TestContext,
+  answers: (FakeAnswer | Promise<FakeAnswer>)[],
+  fetchTimetable: FetchTimetable = async () => failure('课表暂未同步'),
+) {
   for (const name of ['info', 'warn'] as const) context.mock.method(console, name, () => {})
   const school = createFakeConnection(context, { auth: { classId: 7, sessionToken: 'secret' }, answer: () => answers.shift() ?? {} })
   const frames = new Map<string, (frame: Fields) => unknown>()
@@ -24,6 +28,8 @@ function openSync(context: TestContext, answers: FakeAnswer[], fetchTimetable: F
   accept()
   return {
     accept,
+    /** Says that the class's data has changed. */
+    tellNews: () => frames.get('class.data.updated')?.({}),
     seen,
     pass: async (minutes: number) => {
       for (let minute = 0; minute < minutes; minute++) await school.clock.advance(60_000)
@@ -58,6 +64,19 @@ test('new rules come also where the line is cut every minute', async (context) =
     accept()
   }
   assert.equal(seen.kept, 1)
+})
+
+test('a rule that changes while a slow school answers is asked for once that has answered', async (context) => {
+  let answer = (_: FakeAnswer) => {}
+  const slow = new Promise<FakeAnswer>((resolve) => (answer = resolve))
+  const { tellNews, seen, pass } = openSync(context, [slow, rules()])
+  await pass(6)
+  tellNews()
+  await pass(1)
+  assert.equal(seen.asked(), 1)
+  answer(rules())
+  await pass(1)
+  assert.deepEqual([seen.asked(), seen.kept], [2, 2])
 })
 
 test('what is said before each lesson is read again once the school knows the timetable', async (context) => {

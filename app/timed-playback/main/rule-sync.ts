@@ -45,7 +45,11 @@ export interface RuleSyncNeeds {
 /** Brings the school's rules to this PC: soon after each connection and each change, and when a teacher asks. */
 export function createRuleSync({ clock, connection, scheduler, fetchTimetable, cacheMedia }: RuleSyncNeeds) {
   let running: Promise<Outcome> | undefined
-  const earliest = createEarliest(clock, (reason) => void syncLocalRecurringRules(reason))
+  const earliest = createEarliest(clock, async (reason) => {
+    // What has changed while the school was being asked may not be in its answer.
+    await running
+    await syncLocalRecurringRules(reason)
+  })
   const askLater = () => earliest.after(RETRY_MS, 'retry')
 
   async function ask(): Promise<Outcome> {
