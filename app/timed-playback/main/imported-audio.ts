@@ -13,8 +13,6 @@ export interface ImportedAudioNeeds {
 /** Plays the sound files of rules, one at a time and one rule after another, while the class is free for them. */
 export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds) {
   let session = new AbortController()
-  /** Occurrences that wait for the class to be free. */
-  const waiting = new Set<string>()
   let queue: Promise<unknown> = Promise.resolve()
 
   /** Silences what plays, and forgets what waits. */
@@ -23,15 +21,15 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
     session = new AbortController()
   }
 
-  async function run(rule: LocalRecurringRule, key: string, show: () => void, current: AbortController): Promise<void> {
-    const ended = () => current.signal.aborted
+  async function run(rule: LocalRecurringRule, isWanted: () => boolean, show: () => void, current: AbortController): Promise<void> {
+    const ended = () => current.signal.aborted || !isWanted()
     // The wait is counted, not read from the time of day, which somebody may set meanwhile.
-    for (let waitedMs = 0; !ended() && waiting.has(key) && !line.isFreeFor(rule); waitedMs += LOCAL_RECURRING_PRIORITY_RETRY_MS) {
+    for (let waitedMs = 0; !ended() && !line.isFreeFor(rule); waitedMs += LOCAL_RECURRING_PRIORITY_RETRY_MS) {
       if (waitedMs >= LOCAL_RECURRING_PRIORITY_MAX_DEFER_MS) return
       await pause(clock, LOCAL_RECURRING_PRIORITY_RETRY_MS, current.signal)
     }
     const files = (rule.mediaItems ?? []).filter(({ localMediaUrl }) => isUsableFile(localMediaUrl))
-    if (!files.length || ended() || !waiting.delete(key)) return
+    if (!files.length || ended()) return
     show()
     const plays = Array.from({ length: rule.repeatCount ?? 1 }, () => files).flat()
     for (const [index, { localMediaUrl }] of plays.entries()) {
@@ -44,16 +42,12 @@ export function createImportedAudio({ clock, line, speech }: ImportedAudioNeeds)
 
   return {
     stop,
-    /** Drops an occurrence that still waits. One that is heard already goes on. */
-    withdraw: (key: string) => void waiting.delete(key),
-    /** `show` tells the class what it hears, once it does. */
-    enqueue(rule: LocalRecurringRule, key: string, show: () => void): void {
+    /** `show` tells the class what it hears, once it does. When nobody wants it any more, the file that is heard is the last. */
+    enqueue(rule: LocalRecurringRule, isWanted: () => boolean, show: () => void): void {
       const current = session
-      waiting.add(key)
       queue = queue
-        .then(() => run(rule, key, show, current))
+        .then(() => run(rule, isWanted, show, current))
         .catch((error) => console.error('[local-recurring] imported audio playback failed:', error))
-        .finally(() => waiting.delete(key))
     },
     /** Plays one file now, in place of whatever plays. */
     preview(address: string, volume: number): void {

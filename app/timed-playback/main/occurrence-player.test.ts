@@ -273,6 +273,15 @@ test('sound files play one after another, until somebody wants silence', async (
   await clock.advance(1000)
   assert.deepEqual(heard.slice(6), [`65 ${one} 50`])
   assert.equal(shown.length, 3)
+  importedAudio.stop()
+
+  // Switched off, or only tried out: the file that is heard is the last.
+  let isOn = true
+  play(rule(5, { repeatCount: 10 }), () => isOn)
+  await clock.advance(10_000)
+  isOn = false
+  await clock.advance(60_000)
+  assert.equal(heard.length, 8)
 })
 
 test('the login goes to the school alone; what was fetched stays for a day without it', async (context) => {

@@ -62,7 +62,7 @@ export function createOccurrencePlayer({ clock, classData, importedAudio, line, 
 
     if (rule.messageType === 'audio' && rule.mediaItems?.length) {
       const silent = { ...fields(record.metadata), enableTTS: false }
-      importedAudio.enqueue(rule, occurrence.key, () => show({ messageType: 'text', mediaUrl: '', metadata: silent }))
+      importedAudio.enqueue(rule, occurrence.isWanted, () => show({ messageType: 'text', mediaUrl: '', metadata: silent }))
       console.info('[local-recurring] imported audio queued:', rule.id, occurrence.key, rule.mediaItems.length)
       return
     }
