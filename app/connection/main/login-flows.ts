@@ -32,8 +32,8 @@ interface QrLogin {
   /** Empty until the code was made. */
   state: string
   confirmed: boolean
-  /** How often in a row the school has not said what became of the code. */
-  unanswered: number
+  /** When the school has last said what became of the code, by the steady clock. */
+  answeredAt: number
   /** What the teacher who scanned may choose from. */
   offer?: { classes: readonly unknown[]; teacher: Teacher }
 }
@@ -44,8 +44,8 @@ interface Teacher {
 }
 
 const TIMEOUT_MS = 15_000
-/** The page asks for a code's state every two seconds. A line that is cut for a moment must not cost a teacher the scan. */
-const MOST_UNANSWERED = 5
+/** How long the school may say nothing of a code. A line that is cut for a moment must not cost a teacher the scan. */
+const LONGEST_SILENCE_MS = 20_000
 
 /** The two ways in: the class's pass phrase, and a code that a teacher scans. Only the latest attempt can succeed. */
 export function createLoginFlows({ clock, server, authSession, isActiveLoginSender, completeDesktopLogin, ...needs }: LoginFlowNeeds) {
@@ -55,7 +55,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
   const address = (path: string) => `${server.getServerOrigin()}/api/v2/${path}`
   const isLive = (scope: AuthScope, speaker: Speaker) => authSession.isCurrent(scope) && isActiveLoginSender(speaker)
 
-  /** Lets all servers be asked again: somebody may just have set the PC's date right, which was the reason why they failed. */
+  /** Lets all servers be asked again: somebody waits, and may just have set the PC's date right, which was the reason why they failed. */
   const askAnew = () => needs.routes.endRests()
 
   /** Without an answer of the school's own, the error speaks of sockets or gateways; the class needs to know what to do. */
@@ -180,7 +180,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
     },
 
     async generateQrCode(said: { mode: QrMode }, speaker: Speaker): Promise<void> {
-      const attempt: QrLogin = { scope: authSession.beginLogin(), state: '', confirmed: false, unanswered: 0 }
+      const attempt: QrLogin = { scope: authSession.beginLogin(), state: '', confirmed: false, answeredAt: 0 }
       activeQrLogin = attempt
       askAnew()
       const code = await step(
@@ -189,7 +189,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
         (message) => speaker.reply('qrcode-generated', failure(message || '生成二维码失败')),
       )
       if (!code) return
-      attempt.state = code.state
+      Object.assign(attempt, { state: code.state, answeredAt: clock.steadyNow() })
       speaker.reply('qrcode-generated', code)
     },
 
@@ -205,12 +205,12 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
         isOpen,
         () => requestScan(state),
         (message) => {
-          attempt.unanswered++
-          if (attempt.unanswered === MOST_UNANSWERED) fail(message)
+          askAnew()
+          if (clock.steadyNow() - attempt.answeredAt >= LONGEST_SILENCE_MS) fail(message)
         },
       )
       if (!scan) return
-      attempt.unanswered = 0
+      attempt.answeredAt = clock.steadyNow()
       const { status, message, user } = scan
       speaker.reply('qrcode-status', { status, message })
       if (status !== 'success' || !user) return

@@ -143,16 +143,19 @@ test('a teacher who scans goes on where the line is cut for a moment, and hears 
   const login = openLogin(context, createFakeHttp(() => answer).http)
   const poll = async (given: FakeAnswer, times = 1) => {
     answer = given
-    for (let poll = 0; poll < times; poll++) await login.checkQrStatus('s', login.speaker)
+    for (let poll = 0; poll < times; poll++) {
+      await login.clock.advance(2000)
+      await login.checkQrStatus('s', login.speaker)
+    }
     return login.last()
   }
   await login.generateQrCode({ mode: 'wechat' }, login.speaker)
   const scanned = { status: 'scanned', message: '' }
   assert.deepEqual(await poll({ body: { success: true, status: 'scanned' } }), scanned)
-  assert.deepEqual(await poll(new Error('ECONNRESET'), 3), scanned)
+  assert.deepEqual(await poll(new Error('ECONNRESET'), 8), scanned)
   assert.deepEqual(await poll({ status: 429, body: { success: false, message: '请求过于频繁' } }), scanned)
   assert.deepEqual(await poll({ body: { success: true, status: 'scanned' } }), scanned)
-  assert.deepEqual(await poll({ status: 502, body: '<html>' }, 5), { status: 'error', message: '连接不上学校服务器，请检查网络后重试' })
+  assert.deepEqual(await poll({ status: 502, body: '<html>' }, 10), { status: 'error', message: '连接不上学校服务器，请检查网络后重试' })
   assert.deepEqual(await poll({ status: 404, body: { message: '二维码不存在' } }), { status: 'error', message: '二维码不存在' })
 })
 
