@@ -154,6 +154,9 @@ test('a widget with `placeBesideQuestion` stays visible over a countdown too, an
     assert.equal(desktop.bounds().x, x - 1000)
     desktop.windows.suppress(reason, false)
   }
+  // A console may stay open behind other programs for the rest of the day.
+  desktop.windows.suppress('quizConsole', true)
+  assert.deepEqual([todo.current()?.isVisible(), other.current()?.isVisible()], [true, false])
   // While somebody chooses how long a countdown lasts, no widget lies over the form.
   desktop.windows.suppress('countdownSetup', true)
   assert.equal(todo.current()?.isVisible(), false)

@@ -318,7 +318,7 @@ type Reason =
   | ('confirmation' | 'countdown' | 'countdownSetup' | 'examCountdown')
 
 /** Reasons that may last for hours. What people send has to be seen meanwhile. */
-const LASTING: readonly Reason[] = ['confirmation', 'countdown', 'examCountdown']
+const LASTING: readonly Reason[] = ['quizConsole', 'confirmation', 'countdown', 'examCountdown']
 
 type Act = (widget: Widget, window: BrowserWindow, said: ReturnType<typeof fields>) => void
 
