@@ -80,9 +80,17 @@ test('missing homework is registered once, made up for, and found again with the
   school.stopAnswering()
   await press(page, '刷新')
   await page.getByRole('region', { name: '未交' }).getByText('王一诺').waitFor()
-  assert.equal(await page.getByText('正在读取已登记的作业记录…').isVisible(), true)
+  assert.equal(await page.getByText('先显示本机记录，正在向学校核对…').isVisible(), true)
   school.recover()
   await page.getByText('点击学生后，在下方选择操作').waitFor()
+  // Whoever was chosen there meanwhile is not, once the school has refused.
+  school.delay('student-homework', 1500)
+  school.fail('student-homework', { status: 404 })
+  await press(page, '刷新')
+  await page.getByRole('region', { name: '未交' }).getByText('王一诺').click()
+  await page.getByText('已选 1 人').waitFor()
+  await page.getByText('点击未交同学，可标记补交或撤销误登记').waitFor()
+  school.recover()
 
   await school.stop()
   await press(page, '刷新')

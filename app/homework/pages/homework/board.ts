@@ -66,7 +66,7 @@ export function createBoard(
     if (ticket !== newest || records || !known?.success || !known.records.length) return
     records = known.records
     areRemembered = true
-    draw()
+    say('先显示本机记录，正在向学校核对…')
   }
 
   /** Reads again what a phone may have changed. */
@@ -90,7 +90,10 @@ export function createBoard(
     )
     if (ticket !== newest) return ''
     if (!answer.success) {
-      if (areRemembered) records = undefined
+      if (areRemembered) {
+        records = undefined
+        chosen = new Set()
+      }
       areRemembered = false
       say(answer.message, true)
       return answer.message
