@@ -275,12 +275,12 @@ export function createDailyPractice(
     return orThrow(await quickActions.run('paperGrading', intent))
   }
 
-  /** A question as pupils' work on it is graded; without its pictures where one of them cannot be had. */
+  /** A question as pupils' work on it is graded; without its pictures where one of them cannot be had, or is broken. */
   async function withPictures(question: DailyPackQuestion): Promise<Pick<PaperGradingIntent, 'question' | 'questionImages'>> {
     const { named, places } = forGrading(question)
     const found = await Promise.all(places.map(picture))
-    if (found.includes(null)) return { question }
-    return { question: named, questionImages: await picturesForGrading(found.map(text), pictures) }
+    const questionImages = found.includes(null) ? undefined : await picturesForGrading(found.map(text), pictures).catch(() => undefined)
+    return questionImages ? { question: named, questionImages } : { question }
   }
 
   const isPractice = senders.page('daily-question')

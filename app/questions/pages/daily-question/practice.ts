@@ -9,6 +9,7 @@ import { createLibraryDialog } from './library-dialog'
 import {
   attemptOf,
   isTeachers,
+  isWaiting,
   libraryOf,
   newPractice,
   nextPicture,
@@ -298,7 +299,11 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     if (isBusy) return
     const question = pack?.questions[index]
     if (!pack || !question) return say('请先生成并选择一道题', 'error')
-    await whileSame(ask('grade-practice-question', { classId, packId: pack.id, questionId: question.id }), () => {})
+    if (isWaiting(state)) return say('请等这道题的图片读取完再批改。')
+    // Its pictures are made ready first, which takes a moment.
+    state.isBusy = true
+    draw()
+    await whileSame(ask('grade-practice-question', { classId, packId: pack.id, questionId: question.id }), draw)
   }
 
   return {

@@ -68,12 +68,11 @@ export interface OperationsNeeds {
   openDevices: () => void
   openCorrect: () => void
   openPresentation: (forSlides: boolean) => Promise<void>
-  grade: () => Promise<void>
 }
 
 /** All that the teacher does to a quiz, beside the question. */
 export function createOperations(needs: OperationsNeeds) {
-  const { quiz, layout, openBank, upload, openCamera, openHistory, openDevices, openCorrect, openPresentation, grade } = needs
+  const { quiz, layout, openBank, upload, openCamera, openHistory, openDevices, openCorrect, openPresentation } = needs
   const { state, attempt, isCollecting } = quiz
   const attempting = (run: () => unknown) => () => void attempt(run)
 
@@ -180,7 +179,8 @@ export function createOperations(needs: OperationsNeeds) {
   const beyond = () => html`
     <button id="presentation-button" class="button soft" ?hidden=${state.slot.source === 'bank'}
       @click=${attempting(() => openPresentation(false))}>悬浮答题显示</button>
-    <button id="paper-grading-button" class="button soft" ?hidden=${!state.snapshot?.canGrade} @click=${attempting(grade)}>展台批改本题</button>`
+    <button id="paper-grading-button" class="button soft" ?hidden=${!state.snapshot?.canGrade} ?disabled=${state.isBusy}
+      @click=${attempting(quiz.grade)}>展台批改本题</button>`
 
   const tools = () => html`
     <div class="three">

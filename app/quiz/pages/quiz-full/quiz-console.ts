@@ -310,6 +310,9 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     }
   }
 
+  /** Takes the question to where pupils' work is graded. Its pictures are made ready first, which takes a moment. */
+  const grade = (): Promise<void> => busily(async () => void (await call('grade', gradingIntent())))
+
   return {
     state,
     isCollecting,
@@ -330,7 +333,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     toggleReceiver,
     showOnlyNumber,
     presented,
-    gradingIntent,
+    grade,
     change(edited: Partial<Pick<ConsoleState, 'duration' | 'policy'>>): void {
       Object.assign(state, edited)
       changed()

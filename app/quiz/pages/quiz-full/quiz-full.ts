@@ -66,7 +66,6 @@ const operations = createOperations({
   async openPresentation(forSlides) {
     orThrow((await ask('wireless-quiz-presentation', { action: 'configure', ...quiz.presented(forSlides) })) as Outcome)
   },
-  grade: async () => void (await call('grade', quiz.gradingIntent())),
 })
 
 /** Draws the page once for all that has changed together. */
