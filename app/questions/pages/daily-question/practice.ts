@@ -302,8 +302,8 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     if (isWaiting(state)) return say('请等这道题的图片读取完再批改。')
     // Its pictures are made ready first, which takes a moment.
     state.isBusy = true
-    draw()
-    await whileSame(ask('grade-practice-question', { classId, packId: pack.id, questionId: question.id }), draw)
+    say('正在打开作业批改…')
+    await whileSame(ask('grade-practice-question', { classId, packId: pack.id, questionId: question.id }), () => say(''))
   }
 
   return {
