@@ -132,6 +132,12 @@ test('on a day with an evening the widgets stand below each other, and none lies
   await card.getByRole('button', { name: '退出程序' }).waitFor()
   assert.ok(await card.locator('#card').evaluate(({ scrollHeight, clientHeight }) => scrollHeight <= clientHeight))
   await card.locator(READY).getByRole('button', { name: '收起' }).click()
+  // No name of a lesson is parted on the folded card.
+  school.timetable.change(3, '第六节', '综合实践')
+  const lines = await card.locator('.next b', { hasText: '综合实践' }).evaluate((name) => {
+    return name.clientHeight / Number.parseFloat(getComputedStyle(name).fontSize)
+  })
+  assert.ok(lines < 2, `${lines}`)
 
   const { page } = await openConsole(room)
   while ((await seen()).length > 0) await room.letPass(2500)

@@ -18,6 +18,8 @@ import { type CourseCardView, cardLessons, type DutyReminder, dueReminder, dutyO
 
 /** How long the card stays as somebody set it, whatever the bells say. */
 const PAUSE_MS = 120_000
+/** How wide the next lesson may be to stand between its heading and its time on the folded card, in units of its font size. */
+const WIDEST_BESIDE_TIME = 3.2
 const MODULES = ['courses', 'periods', 'weeklyDuty', 'dutyDisplayConfig', 'students'] as const satisfies readonly ClassDataModule[]
 
 const card = element('card')
@@ -156,7 +158,7 @@ function drawCollapsed() {
     <p class=${current ? 'now on' : 'now'}>
       ${current ? html`<small>上课中：</small>` : nothing}<b style=${widthOf(now)}>${now.join('\n')}</b>
     </p>
-    <p class=${later.length > 1 ? 'next turns' : 'next'}>
+    <p class=${later.length > 1 || nameWidth(later[0] ?? '') > WIDEST_BESIDE_TIME ? 'next below' : 'next'}>
       <small>下节课</small><b style=${widthOf(later)}>${later.join('\n')}</b>${next && html`<time>${next.start}</time>`}
     </p>
     ${footer(html`<button class="button soft" @click=${turnTo('schedule')}>课程 | 功能</button>`)}`
