@@ -33,12 +33,13 @@ test('a pupil is called from the home page and named aloud, before the seats are
   )
 })
 
-test('a school that has no seats of a class is asked for them once', async () => {
+test('a school that has no seats of a class is asked for them once, and again when somebody opens the chart', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { school } = room
   const asked = () => school.received.requests.filter(({ path }) => path.includes('/seats/display/')).length
   await school.connected()
-  await openClassTool(room, '座位表').then((page) => page.getByTitle('第1排，第1列').waitFor())
+  const page = await openClassTool(room, '座位表')
+  await page.getByTitle('第1排，第1列').waitFor()
   school.fail('seats/display', { status: 404 })
   school.push({
     type: 'class.data.updated',
@@ -48,13 +49,14 @@ test('a school that has no seats of a class is asked for them once', async () =>
     seatLayoutVersion: '2099-01-01T00:00:00Z',
   })
 
-  const page = await openClassTool(room, '座位表')
   await page.getByText('本机暂无数据，请联网同步').waitFor()
   await page.getByRole('button', { name: '随机点名' }).click()
   await page.getByText('当前座位表里没有可点名的学生').waitFor()
   assert.equal(asked(), 1)
   await page.getByRole('button', { name: '重新显示' }).click()
   await school.waitFor(() => asked() === 2, 'the school to be asked again')
+  await openClassTool(room, '座位表')
+  await school.waitFor(() => asked() > 2, 'the school to be asked when somebody comes back to the chart')
 })
 
 test('of two pupils of one name, one alone is called', async (context) => {

@@ -59,6 +59,10 @@ drawIcons()
 draw()
 fillBox(chart, draw)
 
+// The school may have been out of reach when it was asked.
+hearShell('dashboard-tool-activated', () => {
+  isAsked = false
+})
 const { refresh } = followClassData({
   modules: ['seatLayout'],
   read: readSeatLayout,
