@@ -71,10 +71,12 @@ test('a class with evening lessons sees its whole day on a small screen, and whi
     .evaluateAll((all) => all.map((course) => Number.parseFloat(getComputedStyle(course).fontSize)))
   assert.ok(Math.min(...letters) > 0.75 * Math.max(...letters), `${Math.min(...letters)}`)
 
+  const posts = await openClassTool(room, '班干部')
+  await posts.getByText('王芳 1号').waitFor()
   const cadres = [{ role_name: '劳动与卫生委员（兼图书管理员）', student_name: '阿卜杜热合曼·买买提江' }]
   school.fail('class-cadres', { status: 200, body: { success: true, data: { cadres } } })
   school.push({ type: 'class.data.updated', scopes: ['class-cadres'] })
-  const named = (await openClassTool(room, '班干部')).locator('li b', { hasText: '阿卜杜热合曼' })
+  const named = posts.locator('li b', { hasText: '阿卜杜热合曼' })
   const cut = await named.evaluate(({ scrollWidth, clientWidth, scrollHeight, clientHeight }) => [
     scrollWidth - clientWidth,
     scrollHeight - clientHeight,

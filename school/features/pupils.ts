@@ -76,12 +76,10 @@ export function pupils(ground: Ground) {
       ),
     'GET /api/v2/class-cadres/class/:classId': ({ classId }) =>
       ok({
-        cadres: CADRES.map(([role_name, duty_scope], index) => ({
-          id: index + 1,
-          role_name,
-          student_name: at(index * 5, classId).name,
-          duty_scope,
-        })),
+        cadres: CADRES.map(([role_name, duty_scope], index) => {
+          const { id: student_id, name: student_name } = at(index * 5, classId)
+          return { id: index + 1, role_name, student_id, student_name, duty_scope }
+        }),
       }),
   })
 
