@@ -85,6 +85,13 @@ test('a window whose size is fixed keeps all its buttons, however large the lett
   await timer.getByRole('button', { name: /^10\s*分钟/ }).click()
   await timer.locator(READY).getByRole('button', { name: '全屏' }).waitFor()
   assert.deepEqual(await findUnreachable(timer), [])
+
+  // Nor does each pupil have to scroll before it can answer at the screen.
+  room.school.screenQuiz.start([0])
+  const submit = (await room.page('quiz-tabs')).frameLocator('#desktop-quiz').getByRole('button', { name: '确认提交' })
+  await submit.waitFor()
+  const { y, height } = (await submit.boundingBox()) ?? { y: Number.NaN, height: 0 }
+  assert.ok(y + height < 768, `${y}`)
 })
 
 /** Waits until nothing more is added to a page. */

@@ -11,6 +11,7 @@ const UNSCALED = new Set([
   ...['edge-shortcuts.html', 'wireless-quiz-presentation.html', 'classroom-timer.html'],
   // Drawn as large as the screen allows: larger buttons would leave no room for what the class is to see.
   ...['classroom-mode.html', 'question-display.html', 'teacher-paper.html', 'daily-safety-display.html', 'exam-countdown-fullscreen.html'],
+  'quiz-tabs.html',
 ])
 
 /** How much a page is scaled, controls and layout included, so that larger labels do not collide. Undefined: not ours to scale. */
