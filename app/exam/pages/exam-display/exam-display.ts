@@ -69,7 +69,7 @@ function tellHeld(): void {
 
 function followClock(moves: number): void {
   clockMoves = moves
-  if (record.clockMoves !== moves) change(followMoves(record, moves, Date.now()))
+  if (classId !== undefined && record.clockMoves !== moves) change(followMoves(record, moves, Date.now()))
 }
 
 /** Makes a change in the exam that is held now, too. */
@@ -290,6 +290,8 @@ function back(): void {
 }
 
 function draw(): void {
+  // What somebody chose before would be gone as soon as the class's own record is there.
+  if (classId === undefined) return
   const now = Date.now()
   const exam = isOnScreen ? (preview ?? record.session) : undefined
   document.body.classList.toggle('on-screen', !!exam)
@@ -323,13 +325,12 @@ document.addEventListener('keydown', ({ key }) => {
 document.addEventListener('visibilitychange', draw)
 window.addEventListener('pagehide', () => {
   camera.dispose()
-  persist()
+  if (classId !== undefined) persist()
 })
 setInterval(draw, 500)
 
 void camera.refreshDevices()
-bindClass({ classId: '', className: '' })
 if (hasChannels) {
   followOwnClass(bindClass)
   follow(ask('get-clock-moves'), 'clock-was-set', followClock)
-}
+} else bindClass({ classId: '', className: '' })
