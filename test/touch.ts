@@ -21,8 +21,8 @@ export function pressByTouch(page: Page, way: Way): void {
   const { click } = locators
   const press = (times: number): Locator['click'] =>
     async function (this: Locator, options = {}) {
-      const { button, force, modifiers, position, clickCount = times, timeout = patienceMs } = options
-      if (button || force || modifiers) return click.call(this, options)
+      const { button, force, modifiers, trial, position, clickCount = times, timeout = patienceMs } = options
+      if (button || force || modifiers || trial) return click.call(this, options)
       for (const end = Date.now() + timeout; Date.now() < end && (await this.isDisabled({ timeout })); ) await wait(20)
       const { width, height } = await boxOf(this, timeout)
       const inside = position ?? { x: width / 2, y: height / 2 }
