@@ -45,6 +45,8 @@ export function createAnswerDevice({ id, discoveryPort, ...about }: { id: string
   /** Asks the network for the PC; false when none answers. */
   async function discover(): Promise<boolean> {
     const socket = createSocket('udp4')
+    // Devices look for a classroom for ever; the program that plays them may end meanwhile.
+    socket.unref()
     try {
       const question = { type: 'TVR_QUIZ_DISCOVER', protocol: 2, ...announcement, ...(token && { serverId }) }
       socket.send(JSON.stringify(question), discoveryPort(), '127.0.0.1')
