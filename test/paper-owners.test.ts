@@ -275,6 +275,7 @@ test('a class of ten hands in by the order of its seats, with all that happens m
   const room = await openRoom({ school, windows: true })
   const page = await openPapers(room)
   await press(page, '独立窗口')
+  await page.getByRole('button', { name: '嵌入主界面' }).waitFor()
   await begin(page, 'seat')
   const told = (words: string) => page.locator('.scan').getByText(words, { exact: true }).first().waitFor()
   const handIn = async (sheet: number, seat: string) => {
