@@ -98,6 +98,13 @@ test('papers are photographed and graded one after another, and a teacher has th
   assert.match(await page.locator('.review').innerText(), /单位漏写了\s+7 \/ 10/)
   assert.equal(await page.locator('.paper-detail input').count(), 0)
 
+  // The school has that paper already, and takes no second grade.
+  await page.getByRole('button', { name: '李沐辰，已保存1份' }).click()
+  await state.getByText('李沐辰').waitFor()
+  await state.getByText('已完成 · 已同步给老师').waitFor()
+  await press(page, '重新AI批改')
+  await state.getByText('已完成 · 新批改仅在本机').waitFor()
+
   // Only a login that is over makes the page forget the class, whatever words a failure has.
   const fail = (scopeKey: string) => page.evaluate((key) => paperGrading.requests.detail({ id: 'none', scopeKey: key }), scopeKey)
   assert.deepEqual(await fail(''), { success: false, message: '记录不存在', isLoginOver: false })

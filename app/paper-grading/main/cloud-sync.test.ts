@@ -21,9 +21,9 @@ const refused = (status: number, message = '没有成功'): SchoolAnswer => ({
 function createSync(
   context: TestContext,
   answers: Record<string, (body: Record<string, unknown>, timeoutMs: number) => object> = {},
-  content = '{"score":6,"uncertain":false,"annotations":[{"box":[1,1,9,9],"verdict":"correct"}]}',
+  said = () => '{"score":6,"uncertain":false,"annotations":[{"box":[1,1,9,9],"verdict":"correct"}]}',
 ) {
-  const papers = createFakePapers(context, { askModel: async () => ({ content }) })
+  const papers = createFakePapers(context, { askModel: async () => ({ content: said() }) })
   const { archive, grading } = papers.open()
   const asked: string[] = []
   let next = 100
@@ -118,7 +118,7 @@ test('a grade is doubtful at the school too where the name on the paper is anoth
   const papers = createSync(
     context,
     { '/paper-grading/submissions': ({ analysis }) => ({ id: sent.push(analysis), version: 1 }) },
-    '{"score":6,"uncertain":false,"recognizedIdentity":{"name":"李沐辰"}}',
+    () => '{"score":6,"uncertain":false,"recognizedIdentity":{"name":"李沐辰"}}',
   )
   await papers.archive.setTask({ question: { questionText: '1+1=?' } })
   const { id } = await papers.capture('one', 'ai')
@@ -126,6 +126,39 @@ test('a grade is doubtful at the school too where the name on the paper is anoth
   await papers.sync.run()
   assert.equal(fields(sent[0]).uncertain, true)
   papers.sync.dispose()
+})
+
+test('a new grade goes to the school as long as that cannot have the paper yet, and people are told where it does not', async (context) => {
+  const sent: unknown[] = []
+  const given = { id: 100, version: 1 }
+  for (const [answers, scores, isOnlyHere] of [
+    [[refused(0), given], [undefined, 6], undefined],
+    [[{ ...refused(502), cause: 'unconfirmed' }, refused(0), given], [undefined, undefined, undefined], true],
+    [[given], [undefined], true],
+  ] as const) {
+    let content = '没有批改'
+    const waiting: object[] = [...answers]
+    const { archive, grading, sync, capture } = createSync(
+      context,
+      {
+        '/paper-grading/submissions': ({ analysis }) => {
+          sent.push(fields(analysis).score)
+          return waiting.shift() ?? given
+        },
+      },
+      () => content,
+    )
+    await archive.setTask({ question: { questionText: '1+1=?' } })
+    const { id } = await capture('one', 'ai')
+    await assert.rejects(grading.grade(id, 'shuangyu'))
+    await sync.run()
+    content = '{"score":6,"uncertain":false}'
+    await grading.grade(id, 'shuangyu')
+    while (waiting.length) await sync.run(true)
+    const { cloudId, isGradeOnlyHere } = await archive.detail(id)
+    assert.deepEqual([sent.splice(0), cloudId, isGradeOnlyHere], [scores, '100', isOnlyHere])
+    sync.dispose()
+  }
 })
 
 test('whoever asks for news gets that of the newest papers at once, and in time that of all others', async (context) => {

@@ -34,13 +34,15 @@ class Stopped extends Error {
   constructor(
     message: string,
     readonly status = 0,
+    /** The school has surely kept nothing of what it was told. */
+    readonly isNotKept = false,
   ) {
     super(message)
   }
 }
 
 function dataOf(answer: SchoolAnswer): unknown {
-  if (!answer.success) throw new Stopped(answer.message, answer.status)
+  if (!answer.success) throw new Stopped(answer.message, answer.status, answer.cause !== 'unconfirmed')
   return answer.data
 }
 
@@ -147,9 +149,8 @@ export function createPaperGradingSync({ clock, archive, request, unsettled }: S
     if (!force && wait > 0) return schedule(wait)
     status.uploading = true
 
-    const papers = []
-    for (const { id } of waiting) papers.push(await withPayload(opened, id))
-    const wantsMarks = !status.annotationsSupported && papers.some(({ cloudPayload }) => hasMarks(cloudPayload))
+    const papers = await Promise.all(waiting.map(({ id }) => store.read(id)))
+    const wantsMarks = !status.annotationsSupported && papers.some((paper) => hasMarks(paper.cloudPayload ?? payloadOf(paper)))
     if (force || !status.supported || wantsMarks) {
       const able = fields(dataOf(await request({ path: '/paper-grading/capabilities', timeoutMs: PATIENCE_MS })))
       ensureCurrent()
@@ -158,14 +159,19 @@ export function createPaperGradingSync({ clock, archive, request, unsettled }: S
     }
 
     let rejection: Error | undefined
-    for (const paper of papers) {
+    for (const { id } of waiting) {
+      // Somebody may have it graded anew by now.
+      if (store.busy.has(id)) continue
+      const { cloudPayload: earlier } = await store.read(id)
       try {
-        await upload(opened, paper)
+        await upload(opened, await withPayload(opened, id))
       } catch (error) {
         if (!archive.isCurrent(opened.scope)) throw error
         const message = (error instanceof Stopped && error.message.slice(0, 300)) || '上传失败'
         const failed = { deliveryStatus: 'pending_upload', deliveryError: message, deliveryAttemptAt: clock.now() } as const
-        await store.change(paper.id, (now) => ({ ...now, ...failed }))
+        const isNotKept = error instanceof Stopped && error.isNotKept
+        // A grade that comes before the next attempt goes along with it.
+        await store.change(id, (now) => ({ ...now, ...failed, cloudPayload: isNotKept ? earlier : now.cloudPayload }))
         if (!(error instanceof Stopped && REJECTED.includes(error.status))) throw error
         rejection = error
       }
@@ -180,7 +186,7 @@ export function createPaperGradingSync({ clock, archive, request, unsettled }: S
   }
 
   async function upload({ store, ensureCurrent }: OpenArchive, { id, photo, task, cloudPayload }: StoredPaper): Promise<void> {
-    if (hasMarks(cloudPayload) && !status.annotationsSupported) throw new Stopped(NO_MARKS, 409)
+    if (hasMarks(cloudPayload) && !status.annotationsSupported) throw new Stopped(NO_MARKS, 409, true)
     const questionImages = await Promise.all((task.questionPhotos ?? []).map(store.photo))
     const image = await store.photo(photo)
     const body = { ...cloudPayload, task: { ...fields(cloudPayload?.task), questionImages }, image }
@@ -250,8 +256,8 @@ function toUpload({ store }: OpenArchive, unsettled: string | undefined): PaperS
 }
 
 /**
- * Adds what the school is sent of a paper. It is built only once, so that the school knows the paper again when it is sent anew
- * because its arrival was not confirmed.
+ * Adds what the school is sent of a paper. It stays the same once the school may have it, so that the school knows the paper again
+ * when it is sent anew because its arrival was not confirmed.
  */
 const withPayload = ({ store }: OpenArchive, id: string) =>
   store.change(id, (paper) => (paper.cloudPayload ? undefined : { ...paper, cloudPayload: payloadOf(paper) }))

@@ -19,7 +19,9 @@ interface CloudState {
 }
 
 /** A paper as the disk has it. Earlier versions wrote the same fields, but for `order` and `localVersion`. */
-export interface StoredPaper extends Omit<PaperRecord, 'review' | 'reviewSource' | 'cloudId' | 'publishedAt'>, CloudState {
+export interface StoredPaper
+  extends Omit<PaperRecord, 'review' | 'reviewSource' | 'cloudId' | 'publishedAt' | 'isGradeOnlyHere'>,
+    CloudState {
   /** The higher, the newer. */
   order: number
   imageHash: string
@@ -28,7 +30,7 @@ export interface StoredPaper extends Omit<PaperRecord, 'review' | 'reviewSource'
   review?: PaperReview
   reviewHistory?: PaperReview[]
   deliveryAttemptAt?: number
-  /** What the school is sent of the paper, the same each time. The pictures are added when it is sent. */
+  /** What the school was sent of the paper, or may have been. The pictures are added when it is sent. */
   cloudPayload?: Record<string, unknown>
 }
 
@@ -65,6 +67,14 @@ const analysisOf = (paper: StoredPaper) =>
   paper.cloudId !== undefined && !isNewerHere(paper) && isFields(paper.cloudAnalysis) ? completed(paper) : paper.analysis
 const statusOf = (paper: StoredPaper) =>
   ((paper.cloudId === undefined || isNewerHere(paper) ? '' : paper.cloudStatus) || paper.status) as PaperStatus
+
+/** Whether people see a grade here that the school does not have: it takes each paper only once, with the grade of that moment. */
+function isGradeOnlyHere(paper: StoredPaper): boolean {
+  const { cloudId, cloudPayload, analysis } = paper
+  if (cloudId === undefined || !cloudPayload || !analysis || analysis !== analysisOf(paper) || isReviewedAtSchool(paper)) return false
+  const { score, feedback } = fields(cloudPayload.analysis)
+  return score !== analysis.score || feedback !== analysis.feedback
+}
 
 /** Whether a teacher has to look at what a model has made of a paper. */
 export const isDoubtful = ({ uncertain, score, identityWarnings }: PaperGradingAnalysis) =>
@@ -137,6 +147,7 @@ export function publicRecord(paper: StoredPaper, isBusy: boolean): PaperRecord {
     analysis: analysisOf(paper),
     review: reviewOf(paper),
     reviewSource: isReviewedAtSchool(paper) ? 'teacher' : paper.review ? 'local' : null,
+    ...(isGradeOnlyHere(paper) && { isGradeOnlyHere: true }),
   }
 }
 

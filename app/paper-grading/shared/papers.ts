@@ -150,6 +150,8 @@ export interface PaperRecord {
   deliveryError?: string
   /** The paper's id at the school, once the school has it. */
   cloudId?: string
+  /** The school has the paper, but with an earlier grade or none. */
+  isGradeOnlyHere?: boolean
   /** When the school has shown it to the pupil's parents. */
   publishedAt?: string | null
 }

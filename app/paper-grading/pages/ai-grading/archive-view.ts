@@ -110,8 +110,9 @@ async function gradeAgain(): Promise<void> {
   archive.graded = id
   draw()
   try {
-    await call('grade', { id, model })
+    const { isGradeOnlyHere } = await call('grade', { id, model })
     if (archive.shown?.id === id) archive.isTouched = false
+    if (isGradeOnlyHere) notice('已重新批改，请把新结果告诉老师。', 'success')
   } finally {
     archive.graded = ''
     draw()
@@ -161,8 +162,9 @@ function paperList(): TemplateResult {
   </section>`
 }
 
-function stateLine({ student, status, cloudId, deliveryError, reviewSource, publishedAt }: PaperDetail): string {
-  const delivery = !student ? '本机保存' : cloudId ? '已同步给老师' : deliveryError ? '待重试上传' : '待上传'
+function stateLine({ student, status, cloudId, isGradeOnlyHere, deliveryError, reviewSource, publishedAt }: PaperDetail): string {
+  const synced = isGradeOnlyHere ? '新批改仅在本机' : '已同步给老师'
+  const delivery = !student ? '本机保存' : cloudId ? synced : deliveryError ? '待重试上传' : '待上传'
   return [statusLabel(status), delivery, reviewSource === 'local' && '含本机批注', publishedAt && '已发布给家长']
     .filter(Boolean)
     .join(' · ')
@@ -207,7 +209,7 @@ function detail(): TemplateResult {
         <p class="faint one-line" title=${about}>${about}</p>
       </div>
       <button class="button quiet" @click=${() => zoomPaper(image, marks)}>放大批改图</button>
-      ${mode === 'teacher' || isFinal ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded !== paper.id ? '重新AI批改' : page.progress?.isModelBusy ? '模型太忙，请稍候…' : '正在批改…'}</button>`}
+      ${mode === 'teacher' || isFinal ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded === paper.id ? '正在批改…' : '重新AI批改'}</button>`}
     </header>
     <div class="scroll sheet">
       ${markedPaper({ image, marks, change: isFinal ? undefined : change })}
