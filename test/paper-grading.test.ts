@@ -60,7 +60,7 @@ test('papers are photographed and graded one after another, and a teacher has th
   await page.getByText('自动拍照已开启').waitFor()
   school.paperGrading.judge('busy')
   await handIn(page, 2, '李沐辰，AI批改中')
-  await page.getByText('模型太忙，稍后自动继续').waitFor()
+  await page.getByText('模型暂时没有回应，稍后自动继续').waitFor()
   // A teacher opens one paper, and there is news of another one before the next press.
   await page.getByRole('button', { name: '王一诺，已完成' }).click()
   await page.locator('.result').getByText('王一诺').waitFor()

@@ -45,6 +45,23 @@ test('a model judges a paper, and what it doubts waits for a teacher', async (co
   assert.deepEqual([failed.revisions.length, failed.aiAttempts?.length], [6, 8])
 })
 
+test('whoever has one paper graded hears within seconds that its model is away', async (context) => {
+  const pauses = [5000, 15_000]
+  const { open, clock } = createFakePapers(context, {
+    askModel: async ({ wait }) => {
+      for (const [before, ms] of pauses.entries()) if (!(await wait?.(ms, before))) break
+      return refuse('没有回应')
+    },
+  })
+  const { archive, grading, asked } = open()
+  await archive.setTask({ question: { questionText: '1+1=?' } })
+  const { id } = await archive.submit({ image: photo(), studentId: '11', identityConfirmed: true })
+  const failing = assert.rejects(grading.grade(id, 'shuangyu'), { message: '没有回应' })
+  while (!asked.length) await new Promise(setImmediate)
+  await clock.advance(5000)
+  await failing
+})
+
 test('a paper that was being graded when the login changed or the client ended can be graded again', async (context) => {
   let answer = () => {}
   const { open, logInAnew } = createFakePapers(context, {

@@ -27,7 +27,15 @@ import { firstTurn, readTurn, type SeatTurn } from './seat-turn'
 import { type PaperSummary, shownStatus } from './stored-paper'
 
 const AT_ONCE = 2
-const MOST_PENDING = 50
+/** More than a class has pupils: while the model does not answer, the papers of all of them wait for it. */
+const MOST_PENDING = 100
+/** How long the papers of a collection that somebody has ended wait together for a model that grades none of them. */
+const PATIENCE_MS = 120_000
+/** After so long the model is not even asked any more: one that never answers takes a minute and a half each time. */
+const MOST_SILENCE_MS = 2 * PATIENCE_MS
+/** How often a paper waits for its model while others are graded. After that the fault is likely to be its own. */
+const MOST_PAUSES = 3
+const NO_GRADES = '模型一直没有给出批改结果，可稍后在批改记录中重新批改。'
 const OTHER_LOGIN = '账号或班级已切换'
 /**
  * So long after its last photo a collection is over by itself, and so is its question, however the class has left them: the next
@@ -76,12 +84,15 @@ interface Loaded extends OpenArchive {
   /** What the collection held at its end, even when its papers were not kept. */
   report?: { papers: PaperSummary[]; latestResult: PaperRecord | null }
   ending?: Promise<void>
+  /** When a model last graded a paper of this login, and when a collection was last ended, by the steady clock. */
+  gradedAt: number
+  endedAt: number
 }
 
 interface Job {
   id: string
   model: string
-  scope: PaperGradingScope
+  own: Loaded
 }
 
 export interface SessionNeeds {
@@ -120,7 +131,9 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
     // What was written last for an earlier login may still be on its way to the disk.
     if (!isLoaded()) await written
     opened.ensureCurrent(OTHER_LOGIN)
-    if (!loaded || !isLoaded()) loaded = { ...opened, saving: 0, touchedAt: clock.steadyNow(), session: readSession(opened) }
+    if (loaded && isLoaded()) return loaded
+    const never = Number.NEGATIVE_INFINITY
+    loaded = { ...opened, saving: 0, touchedAt: clock.steadyNow(), gradedAt: never, endedAt: never, session: readSession(opened) }
     return loaded
   }
 
@@ -159,9 +172,9 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
   async function progressOf(own: Loaded): Promise<PaperCollectionProgress> {
     const { scope, session, report, store } = own
     const { classId } = scope
-    const isModelBusy = store.isDelayed()
+    const isModelAway = store.isDelayed()
     const taskId = store.task()?.id ?? ''
-    if (!session) return { classId, taskId, session: null, stats: null, queued: 0, grading: 0, isModelBusy, latestResult: null }
+    if (!session) return { classId, taskId, session: null, stats: null, queued: 0, grading: 0, isModelAway, latestResult: null }
     const papers = session.status === 'finished' && report ? report.papers : withStatus(own, papersOf(own, session))
     const { id, title, mode, model, deferGrading, status, outcome, error, turn, collectionMethod } = session
     const count = (...wanted: string[]) => papers.filter((paper) => wanted.includes(paper.status)).length
@@ -174,7 +187,7 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
       stats: (!papers.length && session.summary) || summarize(papers, session.rosterIds, collectionMethod),
       queued: count('awaiting_ai', 'interrupted'),
       grading: count('grading'),
-      isModelBusy,
+      isModelAway,
       latestResult: report ? report.latestResult : latest ? archive.shown(own, await store.read(latest.id)) : null,
       collection: {
         method: collectionMethod,
@@ -192,32 +205,52 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
   }
 
   function enqueueWaiting(own: Loaded): void {
-    const { session, scope } = own
+    const { session } = own
     // Papers that were queued for an earlier login would never be graded there, and are queued anew.
-    queue.splice(0, queue.length, ...queue.filter((job) => archive.isCurrent(job.scope)))
+    queue.splice(0, queue.length, ...queue.filter(isCurrent))
     if (session?.mode !== 'ai' || (session.deferGrading && session.status !== 'closing')) return
-    for (const { id, status } of withStatus(own, papersOf(own, session)).reverse()) {
-      const isWaiting = status === 'awaiting_ai' || status === 'interrupted'
-      if (isWaiting && !running.has(id) && !queue.some((job) => job.id === id)) queue.push({ id, model: session.model, scope })
-    }
+    for (const { id } of waitingIn(own, papersOf(own, session)).reverse())
+      if (!running.has(id) && !queue.some((job) => job.id === id)) queue.push({ id, model: session.model, own })
     runQueue()
   }
 
+  const isCurrent = ({ own }: Job) => archive.isCurrent(own.scope)
+  const waitingIn = (own: Loaded, papers: readonly PaperSummary[]) =>
+    withStatus(own, papers).filter(({ status }) => status === 'awaiting_ai' || status === 'interrupted')
+
   function runQueue(): void {
-    while (running.size < AT_ONCE) {
+    // Those of an earlier login may be waiting for their model.
+    while ([...running.values()].filter(isCurrent).length < AT_ONCE) {
       const job = queue.shift()
       if (!job) return
-      if (archive.isCurrent(job.scope)) void run(job)
+      if (isCurrent(job)) void run(job)
     }
+  }
+
+  async function grade({ id, model, own }: Job): Promise<void> {
+    // A teacher may have graded it since it was queued.
+    const paper = own.store.find(id)
+    if (!paper || !waitingIn(own, [paper]).length) return
+    /** For how long the collection has been held open without a grade; 0 while sheets are still handed in. */
+    const heldFor = () => (own.session?.status === 'closing' ? clock.steadyNow() - Math.max(own.endedAt, own.gradedAt) : 0)
+    if (heldFor() > MOST_SILENCE_MS) {
+      await own.store.change(id, (unasked) => ({ ...unasked, status: 'failed', error: NO_GRADES }))
+      return
+    }
+    await grading.grade(id, model, (ms, pauses) => {
+      const isItsOwnFault = pauses >= MOST_PAUSES && own.gradedAt > clock.steadyNow() - ms
+      return !isItsOwnFault && (own.session?.status !== 'closing' || heldFor() + ms <= PATIENCE_MS)
+    })
+    own.gradedAt = clock.steadyNow()
   }
 
   async function run(job: Job): Promise<void> {
     running.set(job.id, job)
     // The paper says why it could not be graded.
-    await grading.grade(job.id, job.model).catch((error) => console.warn('[papers] not graded:', error.message))
+    await grade(job).catch((error) => console.warn('[papers] not graded:', error.message))
     // An answer that comes after the class has logged in anew does not count. Until that paper is in the queue again it counts as
     // being graded, so that the collection does not end without it.
-    const isLate = !archive.isCurrent(job.scope)
+    const isLate = !isCurrent(job)
     const own = await load().catch(() => undefined)
     running.delete(job.id)
     if (own?.session && isLate && papersOf(own, own.session).some(({ id }) => id === job.id)) enqueueWaiting(own)
@@ -244,6 +277,7 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
   }
 
   async function close(own: Loaded, session: PaperCollectionSession, isKept: boolean): Promise<void> {
+    if (session.status !== 'closing') own.endedAt = clock.steadyNow()
     Object.assign(session, { status: 'closing', save: isKept })
     save(own)
     enqueueWaiting(own)
@@ -504,6 +538,9 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
       stopSettling = clock.after(rest, changed)
       return session.id
     },
+
+    /** Whether a paper is graded by itself as soon as its turn comes. */
+    isQueued: (id: string) => queue.some((job) => job.id === id),
 
     /** Refuses while there is a collection, because all its papers are graded by one question. */
     canChangeTask,

@@ -192,6 +192,8 @@ export function createPaperGrading(core: Core, { connection, classData, mainWind
   })
   serve('grade', ({ id, model }) => {
     requireImageModel(model)
+    // Where this fails, the school would get the paper without a grade.
+    if (sessions.isQueued(id)) refuse('这份作业已在排队，稍后自动批改')
     return grading.grade(id, model)
   })
   serve('review', archive.review)

@@ -36,7 +36,7 @@ export async function openPaperStore({ folder, clock, changed }: { folder: strin
   const held = new Map<string, StoredPaper>()
   /** Ids of papers that are being graded. */
   const busy = new Set<string>()
-  /** Those among them whose model has too much to do. It is asked again by itself. */
+  /** Those among them whose model is busy or out of reach. It is asked again by itself. */
   const delayed = new Set<string>()
   const states = new Map<string, string>()
   let task = readTask(join(folder, 'task.json'))

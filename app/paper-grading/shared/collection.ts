@@ -67,8 +67,8 @@ export interface PaperCollectionProgress {
   stats: PaperCollectionSummary | null
   queued: number
   grading: number
-  /** The model has too much to do. Papers wait for it, and need nobody's help. */
-  isModelBusy: boolean
+  /** The model is busy or out of reach. Papers wait for it, and need nobody's help. */
+  isModelAway: boolean
   /** The paper of which there was news last. */
   latestResult: PaperRecord | null
   /** Absent without a session, as is `upload`. */

@@ -308,8 +308,8 @@ function progressPanel(): TemplateResult {
     ${isGone ? html`<p class="empty">本次临时答卷已清除，未进入学生档案。</p>` : isNumbered ? papers(stats?.papers ?? []) : pupils(stats?.students ?? [])}
     <footer class="faint one-line">
       ${
-        progress?.isModelBusy
-          ? html`<span class="pill warn">模型太忙，稍后自动继续</span> 还有 ${progress.queued + progress.grading} 份`
+        progress?.isModelAway
+          ? html`<span class="pill warn">模型暂时没有回应，稍后自动继续</span> 还有 ${progress.queued + progress.grading} 份`
           : isAiNow() && stats?.shots
             ? `排队 ${progress?.queued ?? 0} · 批改中 ${progress?.grading ?? 0} · 已完成 ${stats.completed} · 待确认 ${stats.needsReview}`
             : `已拍 ${stats?.shots ?? 0} 份 · ${isNumbered ? '作业按份保存在本机' : '重复补拍按一名学生计数'}`
