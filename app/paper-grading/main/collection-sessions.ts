@@ -33,8 +33,8 @@ const MOST_PENDING = 100
 const PATIENCE_MS = 120_000
 /** After so long the model is not even asked any more: one that never answers takes a minute and a half each time. */
 const MOST_SILENCE_MS = 2 * PATIENCE_MS
-/** How often a paper waits for its model while others are graded. After that the fault is likely to be its own. */
-const MOST_PAUSES = 3
+/** How often a model may fail a paper while it grades others. After that the fault is likely to be the paper's own. */
+const MOST_FAILURES = 4
 const NO_GRADES = '模型一直没有给出批改结果，可稍后在批改记录中重新批改。'
 const OTHER_LOGIN = '账号或班级已切换'
 /**
@@ -84,7 +84,7 @@ interface Loaded extends OpenArchive {
   /** What the collection held at its end, even when its papers were not kept. */
   report?: { papers: PaperSummary[]; latestResult: PaperRecord | null }
   ending?: Promise<void>
-  /** When a model last graded a paper of this login, and when a collection was last ended, by the steady clock. */
+  /** When a model last graded a paper of this login, and when a collection was last ended, by the steady clock; 0 for never. */
   gradedAt: number
   endedAt: number
 }
@@ -131,9 +131,8 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
     // What was written last for an earlier login may still be on its way to the disk.
     if (!isLoaded()) await written
     opened.ensureCurrent(OTHER_LOGIN)
-    if (loaded && isLoaded()) return loaded
-    const never = Number.NEGATIVE_INFINITY
-    loaded = { ...opened, saving: 0, touchedAt: clock.steadyNow(), gradedAt: never, endedAt: never, session: readSession(opened) }
+    if (!loaded || !isLoaded())
+      loaded = { ...opened, saving: 0, touchedAt: clock.steadyNow(), gradedAt: 0, endedAt: 0, session: readSession(opened) }
     return loaded
   }
 
@@ -237,9 +236,13 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
       await own.store.change(id, (unasked) => ({ ...unasked, status: 'failed', error: NO_GRADES }))
       return
     }
-    await grading.grade(id, model, (ms, pauses) => {
-      const isItsOwnFault = pauses >= MOST_PAUSES && own.gradedAt > clock.steadyNow() - ms
-      return !isItsOwnFault && (own.session?.status !== 'closing' || heldFor() + ms <= PATIENCE_MS)
+    let failures = 0
+    let failedAt = clock.steadyNow()
+    await grading.grade(id, model, (ms) => {
+      // While the model grades nobody's papers, no failure counts against this one.
+      if (own.gradedAt > failedAt) failures += 1
+      failedAt = clock.steadyNow()
+      return failures < MOST_FAILURES && (own.session?.status !== 'closing' || heldFor() + ms <= PATIENCE_MS)
     })
     own.gradedAt = clock.steadyNow()
   }
