@@ -134,6 +134,8 @@ test('a new grade goes to the school as long as that cannot have the paper yet, 
   for (const [answers, scores, isOnlyHere] of [
     [[refused(0), given], [undefined, 6], undefined],
     [[{ ...refused(502), cause: 'unconfirmed' }, refused(0), given], [undefined, undefined, undefined], true],
+    // A gateway's word in the school's own form.
+    [[refused(504), given], [undefined, undefined], true],
     [[given], [undefined], true],
   ] as const) {
     let content = '没有批改'

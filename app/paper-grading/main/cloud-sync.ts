@@ -42,8 +42,10 @@ class Stopped extends Error {
 }
 
 function dataOf(answer: SchoolAnswer): unknown {
-  if (!answer.success) throw new Stopped(answer.message, answer.status, answer.cause !== 'unconfirmed')
-  return answer.data
+  if (answer.success) return answer.data
+  const { message, status, cause } = answer
+  // Whoever says 500 or more may have failed only after the paper was kept, or be a gateway that speaks for the school.
+  throw new Stopped(message, status, cause === 'unreachable' || (cause === 'refused' && status < 500))
 }
 
 /** What the school is told of a paper. The pictures are added when it is sent. */
