@@ -45,21 +45,32 @@ test('a model judges a paper, and what it doubts waits for a teacher', async (co
   assert.deepEqual([failed.revisions.length, failed.aiAttempts?.length], [6, 8])
 })
 
-test('whoever has one paper graded hears within seconds that its model is away', async (context) => {
-  const pauses = [5000, 15_000]
+test('whoever has one paper graded is helped over a busy minute, and does not wait for much longer', async (context) => {
+  let pauses: number[] = []
   const { open, clock } = createFakePapers(context, {
     askModel: async ({ wait }) => {
-      for (const [before, ms] of pauses.entries()) if (!(await wait?.(ms, before))) break
-      return refuse('没有回应')
+      for (const [before, ms] of pauses.entries()) if (!(await wait?.(ms, before))) return refuse('没有回应')
+      return { content: JSON.stringify(GOOD) }
     },
   })
   const { archive, grading, asked } = open()
   await archive.setTask({ question: { questionText: '1+1=?' } })
   const { id } = await archive.submit({ image: photo(), studentId: '11', identityConfirmed: true })
-  const failing = assert.rejects(grading.grade(id, 'shuangyu'), { message: '没有回应' })
-  while (!asked.length) await new Promise(setImmediate)
-  await clock.advance(5000)
-  await failing
+  for (const [wanted, isGraded] of [
+    [[5000, 15_000, 40_000], true],
+    [[5000, 15_000, 40_000, 40_000], false],
+    [[300_000], false],
+  ] as const) {
+    pauses = [...wanted]
+    const graded = grading.grade(id, 'shuangyu').then(
+      () => true,
+      () => false,
+    )
+    while (!asked.length) await new Promise(setImmediate)
+    asked.length = 0
+    await clock.advance(60_000)
+    assert.equal(await graded, isGraded)
+  }
 })
 
 test('a paper that was being graded when the login changed or the client ended can be graded again', async (context) => {

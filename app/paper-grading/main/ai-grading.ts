@@ -54,8 +54,8 @@ export type AskModel = (request: {
 /** Whether a paper may wait for its model for so long, after so many pauses before. */
 type MayWait = (ms: number, pauses: number) => boolean
 
-/** Whoever has a single paper graded looks on, and wants to know soon that it fails. */
-const onceAndShortly: MayWait = (ms, pauses) => pauses === 0 && ms <= 5000
+/** Whoever has a single paper graded looks on: a few minutes at most help over a busy moment. */
+const forSomeoneThere: MayWait = (ms, pauses) => pauses < 3 && ms <= 60_000
 
 type Analysed = Omit<PaperGradingAnalysis, 'gradingBasis' | 'identityWarnings'>
 
@@ -157,7 +157,7 @@ function usageOf(given: unknown): Pick<AiAttempt, 'usage' | 'usageSource'> {
 export function createAiGrading({ clock, archive, askModel }: { clock: Clock; archive: PaperArchive; askModel: AskModel }) {
   const now = () => new Date(clock.now()).toISOString()
 
-  async function grade(id: unknown, wanted: unknown, mayWait = onceAndShortly): Promise<PaperRecord> {
+  async function grade(id: unknown, wanted: unknown, mayWait = forSomeoneThere): Promise<PaperRecord> {
     const opened = await archive.open()
     const { store, ensureCurrent } = opened
     const found = store.find(text(id)) ?? refuse('批改记录不存在')

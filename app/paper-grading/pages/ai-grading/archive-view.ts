@@ -209,7 +209,7 @@ function detail(): TemplateResult {
         <p class="faint one-line" title=${about}>${about}</p>
       </div>
       <button class="button quiet" @click=${() => zoomPaper(image, marks)}>放大批改图</button>
-      ${mode === 'teacher' || isFinal ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded === paper.id ? '正在批改…' : '重新AI批改'}</button>`}
+      ${mode === 'teacher' || isFinal ? nothing : html`<button class="button soft" ?disabled=${archive.graded !== ''} @click=${() => safe(gradeAgain)}>${archive.graded !== paper.id ? '重新AI批改' : page.progress?.isModelAway ? '等待模型…' : '正在批改…'}</button>`}
     </header>
     <div class="scroll sheet">
       ${markedPaper({ image, marks, change: isFinal ? undefined : change })}
