@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { checkFields } from './check-fields'
+import { checkImports } from './check-imports'
 import { checkPlaces } from './check-places'
 import { checkMap } from './map'
 import { takeOutSamples } from './samples'
@@ -22,6 +23,7 @@ export async function checkSources(): Promise<boolean> {
     checkFields(),
     checkMap(),
     checkPlaces(),
+    checkImports(),
   ])
   for (const complaint of complaints) if (complaint) console.error(complaint)
   return complaints.every((complaint) => complaint === '')
