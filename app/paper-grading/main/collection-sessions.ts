@@ -76,7 +76,7 @@ interface PaperCollectionSession {
 interface Loaded extends OpenArchive {
   session?: PaperCollectionSession
   /** The same as the collection's `touchedAt` by the steady clock, or when the collection was read from the disk. */
-  touchedAt: number
+  steadyTouchedAt: number
   /** The collection's own `touchedAt` is only the PC's time, since the school had not told its own yet. */
   isTimeGuessed?: boolean
   /** How many photos are on their way to the disk. */
@@ -132,7 +132,7 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
     if (!isLoaded()) await written
     opened.ensureCurrent(OTHER_LOGIN)
     if (!loaded || !isLoaded())
-      loaded = { ...opened, saving: 0, touchedAt: clock.steadyNow(), gradedAt: 0, endedAt: 0, session: readSession(opened) }
+      loaded = { ...opened, saving: 0, steadyTouchedAt: clock.steadyNow(), gradedAt: 0, endedAt: 0, session: readSession(opened) }
     return loaded
   }
 
@@ -288,14 +288,14 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
   }
 
   function touch(own: Loaded, session: PaperCollectionSession): void {
-    own.touchedAt = clock.steadyNow()
+    own.steadyTouchedAt = clock.steadyNow()
     own.isTimeGuessed = !isSchoolTimeKnown()
     session.touchedAt = schoolTime()
   }
 
   /** For how long nobody has touched the collection. A PC that has slept overnight has a steady clock that did not go on. */
-  function untouchedFor({ touchedAt, isTimeGuessed }: Loaded, session: PaperCollectionSession): number {
-    const steadily = clock.steadyNow() - touchedAt
+  function untouchedFor({ steadyTouchedAt, isTimeGuessed }: Loaded, session: PaperCollectionSession): number {
+    const steadily = clock.steadyNow() - steadyTouchedAt
     return isTimeGuessed ? steadily : Math.max(steadily, schoolTime() - session.touchedAt)
   }
 
