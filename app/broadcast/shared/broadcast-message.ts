@@ -230,7 +230,7 @@ export function wallpaperRequested(record: unknown): boolean {
   return fields(record).setAsWallpaper === true || fields(fields(record).metadata).setAsWallpaper === true
 }
 
-/** How long a message stays on screen. The first duration given decides, even when it cannot be used. */
+/** How long a message stays on screen, as banner, popup or full screen. The first duration given decides, even when it cannot be used. */
 export function getPopupDurationSeconds(message: unknown, otherwise = 300): number {
   const given = firstPresent(
     message,

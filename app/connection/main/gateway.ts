@@ -229,7 +229,10 @@ export function createGateway(needs: GatewayNeeds) {
     })
   }
 
-  /** Gives up the connection that is there and makes a new one after the usual wait. */
+  /**
+   * Only gives up at once: the new connection comes after the usual wait, which may take five minutes. `restart` is for somebody who
+   * wants it now.
+   */
   function reconnectRealtimeGatewayNow(reason = 'manual'): boolean {
     if (!hasSavedClass()) return false
     if (reconnect.isWaiting()) return true

@@ -23,7 +23,7 @@ export interface TimedPlaybackNeeds {
   speech: Speech
 }
 
-/** The bell that needs no server: what the school and the teachers want said plays at its minute. */
+/** Reminders that need no server: what the school and the teachers want said plays at its minute. */
 export function createTimedPlayback(core: Core, { connection, classData, broadcast, speech }: TimedPlaybackNeeds) {
   const { clock, settings, userData } = core
   const execute: SchedulerNeeds['execute'] = (rule, occurrence) => player(rule, occurrence)
@@ -49,7 +49,7 @@ export function createTimedPlayback(core: Core, { connection, classData, broadca
 
   createBuiltinPresets({ ...core, connection, scheduler, fetchTimetable })
 
-  // The bell goes on when a class logs out; another class brings its own.
+  // Reminders go on when a class logs out; another class brings its own.
   const takeUp = () =>
     void scheduler
       .start(loggedInClass())
