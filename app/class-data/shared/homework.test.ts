@@ -97,29 +97,37 @@ test('rows are found in every form of a reply', () => {
 })
 
 test('a class list of 5,000 pupils is projected while nobody notices', () => {
-  const students = Array.from({ length: 5000 }, (_, id) => ({
-    id,
-    name: `学生${id}`,
-    birth_date: `2016-03-${id % 2 ? '02' : '03'}`,
-    class_id: 7,
-  }))
-  const owed = students.map(({ id }) => ({
-    class_id: 7,
-    student_id: id,
-    status: 'overdue',
-    subject: '语文',
-    title: '语文作业未交',
-    due_date: '2026-03-02',
-  }))
-  const praised = students.map(({ id }) => ({ praise_date: '2026-03-02', student_id: id, content: '好' }))
-  const project = () => {
-    const started = performance.now()
-    assert.equal(birthdays(students, monday).length, 2500)
-    assert.equal(missingHomework(owed, students, 7, monday)[0]?.count, 5000)
-    assert.equal(praise(praised, students, monday).length, 5000)
-    return performance.now() - started
+  const projectionOf = (size: number) => {
+    const students = Array.from({ length: size }, (_, id) => ({
+      id,
+      name: `学生${id}`,
+      birth_date: `2016-03-${id % 2 ? '02' : '03'}`,
+      class_id: 7,
+    }))
+    const owed = students.map(({ id }) => ({
+      class_id: 7,
+      student_id: id,
+      status: 'overdue',
+      subject: '语文',
+      title: '语文作业未交',
+      due_date: '2026-03-02',
+    }))
+    const praised = students.map(({ id }) => ({ praise_date: '2026-03-02', student_id: id, content: '好' }))
+    return (times: number) => {
+      const started = performance.now()
+      for (let time = 0; time < times; time++) {
+        assert.equal(birthdays(students, monday).length, size / 2)
+        assert.equal(missingHomework(owed, students, 7, monday)[0]?.count, size)
+        assert.equal(praise(praised, students, monday).length, size)
+      }
+      return performance.now() - started
+    }
   }
-  const fastest = Math.min(...Array.from({ length: 8 }, project))
-  // A pass over the class for every row would take a hundred times as long.
-  assert.ok(fastest < 100, `${fastest} ms`)
+  // Beside as many pupils in a hundred classes, since a machine may be slow or busy. These take half as long, but less than a tenth
+  // where each row needs a pass over its class.
+  const [large, small] = [projectionOf(5000), projectionOf(50)]
+  const passes = Array.from({ length: 8 }, () => ({ whole: large(1), inClasses: small(100) }))
+  const whole = Math.min(...passes.map((pass) => pass.whole))
+  const inClasses = Math.min(...passes.map((pass) => pass.inClasses))
+  assert.ok(whole < 8 * inClasses, `${whole} ms, and ${inClasses} ms in classes`)
 })
