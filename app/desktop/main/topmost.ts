@@ -1,4 +1,5 @@
 import type { BrowserWindow } from 'electron'
+import { extend } from '../shared/assign'
 import type { Clock } from './clock'
 import { sendWhenLoaded } from './pushes'
 
@@ -51,7 +52,7 @@ export function createTopmost(clock: Clock): ReinforceWindowTopmost & { letGo(wi
       if (holds.get(window) === hold) letGo(window)
     })
   }
-  return Object.assign(reinforce, { letGo })
+  return extend(reinforce, { letGo })
 }
 
 /** How a small window floats: its page draws all that is seen of it, and whoever opens it shows it. */

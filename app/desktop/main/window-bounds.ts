@@ -1,4 +1,5 @@
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle, Screen } from 'electron'
+import { assign } from '../shared/assign'
 import { between } from '../shared/read'
 import { screenScale } from '../shared/screen-scale'
 
@@ -119,7 +120,7 @@ export function createWindowPlacement(screen: Pick<Screen, 'getDisplayMatching' 
       if (y < bounds.y) kept.y = bounds.y + 10
       else if (y + height > bottom) {
         kept.y = bottom - height - 10
-        if (kept.y < bounds.y + 10) Object.assign(kept, { y: bounds.y + 20, height: workArea.height - 40 })
+        if (kept.y < bounds.y + 10) assign(kept, { y: bounds.y + 20, height: workArea.height - 40 })
       }
       if (kept.x !== x || kept.y !== y) console.log('[windows] a widget was brought back onto the screen:', { x, y }, '→', kept)
       return kept
