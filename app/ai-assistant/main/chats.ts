@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson } from '../../desktop/main/files'
+import { assign } from '../../desktop/shared/assign'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import { type ChatMessage, type ChatSummary, NEW_CHAT, readEarlierMessages, titleOf } from '../shared/chat'
 
@@ -120,7 +121,7 @@ export function createChats({ clock, folder }: { clock: Clock; folder: string })
       const chat = find(id)
       if (!chat) return
       chat.messages.push(message)
-      Object.assign(chat.summary, { title: titleOf(chat.messages), updatedAt: new Date(clock.now()).toISOString() })
+      assign(chat.summary, { title: titleOf(chat.messages), updatedAt: new Date(clock.now()).toISOString() })
       void chat.file.save()
       if (message.role === 'user') void listFile.save()
       else isListBehind = true

@@ -1,3 +1,4 @@
+import { assign } from '../../desktop/shared/assign'
 /** A part of a picture: each number from 0 to 1, whatever size the picture is shown at. */
 export interface Region {
   left: number
@@ -37,7 +38,7 @@ export function createCropFrame({ layer, least, drawing, drawn }: CropFrame) {
     const { x, y } = at(event)
     region = { left: Math.min(x, start.x), top: Math.min(y, start.y), width: Math.abs(x - start.x), height: Math.abs(y - start.y) }
     const percent = (part: number) => `${part * 100}%`
-    Object.assign(frame.style, {
+    assign(frame.style, {
       left: percent(region.left),
       top: percent(region.top),
       width: percent(region.width),

@@ -1,4 +1,5 @@
 import { Marked, type Tokens } from 'marked'
+import { assign } from '../../../desktop/shared/assign'
 import { typesetFormulas } from '../../../question-text/kit/question-text'
 import { safeHtml } from '../../../question-text/kit/safe-html'
 import { escapeMarkup } from '../../../question-text/shared/escape-markup'
@@ -45,7 +46,7 @@ const markdown = new Marked({
 })
 
 /** Loads what sets formulas before the first one comes. */
-export const prepareFormulas = () => typesetFormulas(Object.assign(document.createElement('p'), { textContent: '$1$' }))
+export const prepareFormulas = () => typesetFormulas(assign(document.createElement('p'), { textContent: '$1$' }))
 
 /** The texts that parts of answers were drawn from. */
 const drawn = new WeakMap<Element, string>()
@@ -75,8 +76,7 @@ function draw(section: AnswerSection): Element {
     part.className = 'as-written'
     part.textContent = section.text
   }
-  if (section.isCut)
-    part.append(Object.assign(document.createElement('p'), { className: 'faint', textContent: '这一段太长，后面的不再显示。' }))
+  if (section.isCut) part.append(assign(document.createElement('p'), { className: 'faint', textContent: '这一段太长，后面的不再显示。' }))
   return part
 }
 

@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { LESSON_MS } from '../../../desktop/shared/lesson-length'
 import { tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
@@ -24,7 +25,7 @@ const cancel = () => tell('capture-cancel')
 async function init(): Promise<void> {
   const stream = await navigator.mediaDevices.getDisplayMedia({ video: { width: { max: 4000 }, height: { max: 4000 } }, audio: false })
   try {
-    const video = Object.assign(document.createElement('video'), { srcObject: stream, muted: true })
+    const video = assign(document.createElement('video'), { srcObject: stream, muted: true })
     await video.play()
     await pause(SETTLE_MS)
     snapshot.width = video.videoWidth
