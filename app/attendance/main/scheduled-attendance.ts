@@ -8,6 +8,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
 import { told } from '../../desktop/main/told'
+import { assign } from '../../desktop/shared/assign'
 import { chinaDate, chinaMinutes, minutes } from '../../desktop/shared/china-time'
 import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstText, text } from '../../desktop/shared/read'
@@ -293,7 +294,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   function pause(popup: AttendancePopup): void {
     const { task, window } = popup
     if (task.paused) return
-    Object.assign(task, { paused: true, left: 0 })
+    assign(task, { paused: true, left: 0 })
     confirmation.enlarge(window, bounds('large'))
     confirmation.keep(popup)
     tellPage(popup)
