@@ -1,4 +1,5 @@
 import type { Clock } from '../../desktop/main/clock'
+import { assign } from '../../desktop/shared/assign'
 import {
   type BroadcastMessage,
   broadcastMessageId,
@@ -183,7 +184,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       generation++
       aside.clear()
       const windows = Object.values(lanes).map((lane) => lane.active?.window)
-      for (const lane of Object.values(lanes)) Object.assign(lane, emptyLane())
+      for (const lane of Object.values(lanes)) assign(lane, emptyLane())
       for (const window of windows) if (window && !window.isDestroyed()) window.destroy()
     },
 
