@@ -1,4 +1,5 @@
 import type { Connection } from '../../connection/main/connection'
+import { assign } from '../../desktop/shared/assign'
 import { fields, text } from '../../desktop/shared/read'
 import { planList } from '../shared/classroom-schedule'
 import type { ClassroomPlanning } from './classroom-plans'
@@ -51,7 +52,7 @@ export function createClassroomCloudSync({
   }
 
   function note(record: ClassroomRecord, changes: Partial<SyncState>): void {
-    Object.assign(record.kept.sync, changes)
+    assign(record.kept.sync, changes)
     void record.file.save()
   }
 

@@ -2,6 +2,7 @@ import type { ClassData } from '../../class-data/main'
 import { pause } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
+import { assign } from '../../desktop/shared/assign'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { type ClassroomMode, readMode } from '../../desktop/shared/classroom-modes'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
@@ -35,7 +36,7 @@ export function createClassroomPlanning(
   const events = createEvents<PlanEvents>('classroom-plans')
 
   function keep({ kept, file }: ClassroomRecord, changes: { plans?: ClassroomPlans; contents?: ClassroomContents }): Promise<boolean> {
-    Object.assign(kept, changes)
+    assign(kept, changes)
     if (changes.plans) events.tell('plansChanged', changes.plans)
     if (changes.contents) events.tell('contentsChanged', changes.contents)
     return file.save()

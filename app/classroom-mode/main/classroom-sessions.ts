@@ -1,6 +1,7 @@
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { createEvents } from '../../desktop/main/events'
+import { assign } from '../../desktop/shared/assign'
 import { type ClassroomMode, readMode } from '../../desktop/shared/classroom-modes'
 import { fields, number, text, word } from '../../desktop/shared/read'
 import { closeDays, recordDaily } from '../shared/classroom-daily-history'
@@ -75,7 +76,7 @@ export function createClassroomSessions(
   function leave(): void {
     if (!current || !record) return
     write()
-    const left = Object.assign(current, { leftAt: clock.steadyNow() })
+    const left = assign(current, { leftAt: clock.steadyNow() })
     current = undefined
     events.tell('left', left, state, record.classId)
     state = STARTING

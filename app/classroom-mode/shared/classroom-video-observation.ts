@@ -1,3 +1,4 @@
+import { assign } from '../../desktop/shared/assign'
 import type { DetectionFrame, Point } from '../../smart-attendance/shared/person-detection'
 
 /** What the camera says of the class. Somebody has to look before anybody is told off. */
@@ -54,8 +55,8 @@ export class VideoObservation {
         const seat = this.seats.get(id) ?? { hits: 0, isAway: false, movedHits: 0 }
         this.seats.set(id, seat)
         if (status !== 'absent') {
-          Object.assign(seat, { missingAt: undefined, isAway: false, movedSince: undefined, movedHits: 0 })
-          if (status === 'present') Object.assign(seat, { hits: seat.hits + 1, lastCenter: metadata.detectionCenter })
+          assign(seat, { missingAt: undefined, isAway: false, movedSince: undefined, movedHits: 0 })
+          if (status === 'present') assign(seat, { hits: seat.hits + 1, lastCenter: metadata.detectionCenter })
           continue
         }
         seat.missingAt ??= at
