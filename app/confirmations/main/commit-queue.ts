@@ -1,6 +1,7 @@
 import { isRefusalForNow } from '../../connection/shared/envelope'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
+import { assign } from '../../desktop/shared/assign'
 import { refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields } from '../../desktop/shared/read'
 import type { KeptConfirmations } from '../shared/confirmation'
@@ -67,7 +68,7 @@ export function createCommitQueue<Commit extends { id: string }, Kept extends Qu
         if (answer.cause === 'left') return
         const { status, message: error } = answer
         const blocked = answer.cause === 'refused' && status >= 400 && !isRefusalForNow(answer)
-        Object.assign(packet, { error, blocked })
+        assign(packet, { error, blocked })
       }
       void file.save()
       // A refusal concerns only its own commit. But if the school cannot be reached, the others wait in their order.

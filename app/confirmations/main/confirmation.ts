@@ -3,6 +3,7 @@ import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { told } from '../../desktop/main/told'
+import { assign } from '../../desktop/shared/assign'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { failure, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, isFields, list, text } from '../../desktop/shared/read'
@@ -248,7 +249,8 @@ export function createConfirmation<
     const { kept } = done.record
     queue.ensureRoom(done.record)
     const before = Object.fromEntries(Object.keys(more).map((key) => [key, kept[key as keyof Kept]]))
-    Object.assign(kept, more, { active: null })
+    assign(kept, more as never)
+    kept.active = null
     done.isDone = true
     try {
       const sent = await queue.add(done.record, payload)
@@ -256,7 +258,7 @@ export function createConfirmation<
       clock.after(OUTCOME_MS, () => popup.now() === done && popup.close())
       return sent
     } catch (error) {
-      Object.assign(kept, before, { active: done.task })
+      assign(kept, { ...before, active: done.task })
       done.isDone = false
       throw error
     }

@@ -9,6 +9,7 @@ import type { Core } from '../../desktop/main/core'
 import type { Appearance } from '../../desktop/main/stage'
 import { told } from '../../desktop/main/told'
 import { createTopmost } from '../../desktop/main/topmost'
+import { assign } from '../../desktop/shared/assign'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { refuse } from '../../desktop/shared/outcome'
 import { fields, text } from '../../desktop/shared/read'
@@ -190,7 +191,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
   function saveParticipation(given: Participation): void {
     const popup = unconfirmed('本次打扫登记已失效')
     if (popup.isSubmitting) refuse('本次打扫登记已失效')
-    Object.assign(popup.task, readParticipation(given, idsOf(popup.task), '请选择本次值日名单中的学生'))
+    assign(popup.task, readParticipation(given, idsOf(popup.task), '请选择本次值日名单中的学生'))
     confirmation.keep(popup)
   }
 
@@ -199,7 +200,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     if (given.confirmed !== true) refuse('请点击确定打扫完毕')
     if (popup.isSubmitting) refuse('正在保存，请勿重复点击')
     const { task } = popup
-    Object.assign(task, readParticipation(given, idsOf(task), '未参与学生必须属于本次值日名单'))
+    assign(task, readParticipation(given, idsOf(task), '未参与学生必须属于本次值日名单'))
     const completedAt = clock.now()
     // Somebody may have set the clock meanwhile: the school gets the time that they took, and no record from the future.
     const cleaning = cleaningOf(task)
@@ -260,7 +261,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     const packet = kept.pending.find(({ payload }) => payload.id === id)
     if (!packet || confirmation.isFlushing()) return refuse('记录已同步或正在同步，请刷新后重试')
     const participation = readParticipation(given, packet.payload.studentIds, '学生不属于该次值日名单')
-    Object.assign(packet, { payload: { ...packet.payload, ...participation }, blocked: false, error: '' })
+    assign(packet, { payload: { ...packet.payload, ...participation }, blocked: false, error: '' })
     const completed = Object.values(kept.completed).find((record) => record.id === id)
     if (completed) completed.students = participants(completed.students, participation)
     if (!(await file.save())) refuse('本机保存失败，请重试')
