@@ -1,5 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
+import { extend } from '../../desktop/shared/assign'
 import type { ConnectionDiagnosticReport, DiagnosticCheck, EndpointDiagnostic } from '../shared/diagnosis'
 import type { RealtimeGatewayStatus } from '../shared/gateway'
 import type { OpenGatewaySocket } from './gateway-socket'
@@ -131,7 +132,7 @@ export type ConnectionDiagnostics = ReturnType<typeof createConnectionDiagnostic
 /** The host of a URL. An IPv6 address stands in brackets there, and nowhere else. */
 const hostOf = (url: string) => new URL(url).hostname.replace(/^\[|\]$/g, '')
 
-const coded = (code: string) => Object.assign(new Error(code), { code })
+const coded = (code: string) => extend(new Error(code), { code })
 
 function failed(error: unknown, unnamed?: string): DiagnosticCheck {
   return { ok: false, code: codeOf(error) || unnamed, message: networkFailureText(error) }

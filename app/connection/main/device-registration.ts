@@ -2,6 +2,7 @@ import type { Clock } from '../../desktop/main/clock'
 import type { ProtectedText } from '../../desktop/main/protected-text'
 import type { Settings } from '../../desktop/main/settings'
 import { shortStableHash } from '../../desktop/main/stable-hash'
+import { assign } from '../../desktop/shared/assign'
 import { fields, first, firstText, number, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
 import { bearer, failureText, isCredentialRefusal, isOthersRefusal, notRefused, payloadOf } from '../shared/envelope'
@@ -93,7 +94,7 @@ export function lastRegisteredAt({ getSync }: Pick<Settings, 'getSync'>, auth: A
   const last = { address: '', at: 0 }
   const look = (branch: object, parts: string[]) => {
     const at = numbersOf(fields(fields(fields(branch)[schoolId])[classId])[deviceUid]).registeredAt
-    if (at > last.at) Object.assign(last, { address: parts.join('.'), at })
+    if (at > last.at) assign(last, { address: parts.join('.'), at })
     for (const [part, next] of Object.entries(branch)) look(fields(next), [...parts, part])
   }
   look(fields(getSync(REGISTRATIONS)), [])

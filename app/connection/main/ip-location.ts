@@ -1,5 +1,6 @@
 import type { Clock } from '../../desktop/main/clock'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
+import { extend } from '../../desktop/shared/assign'
 import { fields, firstText, isFields, text } from '../../desktop/shared/read'
 import type { DeviceAnswer, IpLocation } from '../shared/device-channels'
 import { isAccepted } from '../shared/envelope'
@@ -22,7 +23,7 @@ export function createIpLocation({ clock, http, outside }: IpLocationNeeds) {
   async function ask(url: string, read: 'bytes' | 'json'): Promise<HttpReply> {
     if (!url) throw new Error('no such service is set')
     const reply = await http({ url, read, timeoutMs: PATIENCE_MS, maxBytes: 64 * 1024 })
-    if (!isAccepted(reply.status)) throw Object.assign(new Error('the service refused'), { reply })
+    if (!isAccepted(reply.status)) throw extend(new Error('the service refused'), { reply })
     return reply
   }
 

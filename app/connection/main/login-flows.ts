@@ -1,5 +1,6 @@
 import type { Speaker } from '../../desktop/main/channels'
 import type { Clock } from '../../desktop/main/clock'
+import { assign } from '../../desktop/shared/assign'
 import { failure, refuse } from '../../desktop/shared/outcome'
 import { fields, first, firstText, isFields, text } from '../../desktop/shared/read'
 import type { AuthData } from '../shared/auth'
@@ -189,7 +190,7 @@ export function createLoginFlows({ clock, server, authSession, isActiveLoginSend
         (message) => speaker.reply('qrcode-generated', failure(message || '生成二维码失败')),
       )
       if (!code) return
-      Object.assign(attempt, { state: code.state, answeredAt: clock.steadyNow() })
+      assign(attempt, { state: code.state, answeredAt: clock.steadyNow() })
       speaker.reply('qrcode-generated', code)
     },
 

@@ -1,3 +1,4 @@
+import { assign } from '../../desktop/shared/assign'
 import { fields, list, text } from '../../desktop/shared/read'
 import type { AuthData, ServerConfig } from '../shared/auth'
 import type { ServiceEndpoint, ServiceEndpointTable } from './service-endpoints'
@@ -93,7 +94,7 @@ export function createSchoolServer({
       ? table.endpoints
       : [{ id: 'own', node: '', apiOrigin: server.origin, webSocketUrl: gateway, profile: 'full', enabled: true }],
     isAtMain: () => !failoverEnabled || getDesktopServerBaseUrl() === baseUrlOf(new URL(primary.apiOrigin)),
-    moveTo: ({ apiOrigin, webSocketUrl }) => void Object.assign(serverConfig, configOf(new URL(apiOrigin), webSocketUrl)),
+    moveTo: ({ apiOrigin, webSocketUrl }) => void assign(serverConfig, configOf(new URL(apiOrigin), webSocketUrl)),
     getServerOrigin,
     getDesktopServerBaseUrl,
     resolveServerUrl(url) {

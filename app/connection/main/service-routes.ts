@@ -1,4 +1,5 @@
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
+import { assign } from '../../desktop/shared/assign'
 import { fields, text } from '../../desktop/shared/read'
 import type { ServiceRouteSnapshot } from '../shared/gateway'
 import { splitUrl } from './service-address'
@@ -113,7 +114,7 @@ export function createRouteManager({ endpoints, probe, onChange, steadyNow }: Ro
     const previous = active
     active = row
     epoch = Math.max(epoch, proof.epoch)
-    Object.assign(row, { failures: 0, until: 0 })
+    assign(row, { failures: 0, until: 0 })
     if (row === previous) return
     revision++
     const { endpoint: current } = row
@@ -145,7 +146,7 @@ export function createRouteManager({ endpoints, probe, onChange, steadyNow }: Ro
     /** Why the server in use could not be reached the last time. */
     lastFailure: () => active.lastFailure,
     success(url: string) {
-      if (rowOf(url) === active) Object.assign(active, { failures: 0, until: 0 })
+      if (rowOf(url) === active) assign(active, { failures: 0, until: 0 })
     },
     /** The server to use now; null when none serves. Use `force` after a failure. */
     choose(force: boolean): Promise<ServiceEndpoint | null> {

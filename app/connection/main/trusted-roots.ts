@@ -3,6 +3,7 @@ import { Agent, type AgentOptions } from 'node:https'
 import { createSecureContext, rootCertificates, type SecureContext, type TLSSocket } from 'node:tls'
 import { execPowerShellEncoded } from '../../desktop/main/power-shell'
 import type { RunCommand } from '../../desktop/main/run-command'
+import { extend } from '../../desktop/shared/assign'
 
 /** The certificates of the operating system, as PEM texts. */
 export type ReadSystemRoots = () => Promise<string[]>
@@ -41,7 +42,7 @@ export function createTrustingAgent(readSystemRoots: ReadSystemRoots): Agent {
     const context = known
     const socket = connect(context ? { ...options, secureContext: context } : options)
     // A request that was given up hears nothing of this connection any more: only this ends one that hangs.
-    const stalled = () => socket.destroy(Object.assign(new Error('the secure connection hangs'), { code: 'ETIMEDOUT' }))
+    const stalled = () => socket.destroy(extend(new Error('the secure connection hangs'), { code: 'ETIMEDOUT' }))
     const settled = () => socket.setTimeout(0, stalled).off('secureConnect', succeeded).off('error', failed)
     const succeeded = () => {
       settled()
@@ -68,7 +69,7 @@ export function createTrustingAgent(readSystemRoots: ReadSystemRoots): Agent {
       .once('error', failed)
   }
 
-  return Object.assign(agent, { createConnection: (options: AgentOptions, created: Created) => void open(options, created) })
+  return extend(agent, { createConnection: (options: AgentOptions, created: Created) => void open(options, created) })
 }
 
 const LINUX_BUNDLES = [
