@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
+import { assign } from '../desktop/shared/assign'
 
 /** How many points a preview has across its shorter side, also on the sharpest screen. */
 const POINTS = 240
@@ -32,7 +33,7 @@ async function draw(canvas: HTMLCanvasElement, image: HTMLImageElement): Promise
   const scale = Math.min(1, POINTS / Math.min(width, height))
   const size = { resizeWidth: Math.ceil(width * scale), resizeHeight: Math.ceil(height * scale) }
   const bitmap = await createImageBitmap(image, { ...size, resizeQuality: 'medium' })
-  Object.assign(canvas, { width: size.resizeWidth, height: size.resizeHeight })
+  assign(canvas, { width: size.resizeWidth, height: size.resizeHeight })
   canvas.getContext('2d')?.drawImage(bitmap, 0, 0)
   bitmap.close()
   canvas.classList.remove('missing')

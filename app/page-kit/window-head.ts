@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html'
+import { assign } from '../desktop/shared/assign'
 import { icon } from './icons'
 
 export interface WindowHead {
@@ -21,7 +22,7 @@ export function drawWindowHead({ beside = nothing, close = () => window.close(),
 }
 
 function createHead(): HTMLElement {
-  const head = Object.assign(document.createElement('header'), { className: 'window-head title-bar handle board' })
+  const head = assign(document.createElement('header'), { className: 'window-head title-bar handle board' })
   const card = document.getElementById('card')
   if (!card) document.documentElement.classList.add('headed')
   ;(card ?? document.body).prepend(head)

@@ -1,4 +1,5 @@
 import { followOwnClass } from '../../../connection/kit/own-class'
+import { extend } from '../../../desktop/shared/assign'
 import { listen } from '../../../page-kit/channels'
 import { drawIcons } from '../../../page-kit/icons'
 import { startPaperGradingPlace } from '../../../paper-grading/kit/grading-place'
@@ -58,7 +59,7 @@ function triggerSeatRandomCall() {
 }
 
 // The features that add to this page find it by these names.
-Object.assign(window, { switchTool, triggerSeatRandomCall, V3Navigation: navigation, V3NavigationConfig, V3HomeShortcuts: { append } })
+extend(window, { switchTool, triggerSeatRandomCall, V3Navigation: navigation, V3NavigationConfig, V3HomeShortcuts: { append } })
 
 listen('switch-dashboard-tab', switchTool)
 listen('trigger-seat-random-call', triggerSeatRandomCall)
