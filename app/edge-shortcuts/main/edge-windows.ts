@@ -4,6 +4,7 @@ import type { Core } from '../../desktop/main/core'
 import { fromTopFrame } from '../../desktop/main/senders'
 import { FLOATING_WINDOW } from '../../desktop/main/topmost'
 import { setFixedBounds } from '../../desktop/main/window-bounds'
+import { assign } from '../../desktop/shared/assign'
 import type { EdgeShortcutsState } from '../shared/channels'
 import type { Box, Placement } from '../shared/geometry'
 
@@ -46,9 +47,9 @@ export function createEdgeWindows({
         webPreferences: { backgroundThrottling: false },
       },
     })
-    Object.assign(half, { window, ready: false, place: bounds })
+    assign(half, { window, ready: false, place: bounds })
     window.once('closed', () => {
-      if (half.window === window) Object.assign(half, { window: null, ready: false })
+      if (half.window === window) assign(half, { window: null, ready: false })
     })
     // Slides take the screen back as soon as they are touched; the panel stays until somebody closes it.
     window.on('blur', () => half.wanted && raise(half))

@@ -1,3 +1,4 @@
+import { assign } from '../../desktop/shared/assign'
 import { between } from '../../desktop/shared/read'
 import type { EdgeShortcutsConfig, Side } from './edge-shortcuts-model'
 
@@ -82,7 +83,7 @@ export function geometry(
   }
   const grows = panel.y - area.y >= area.y + area.height - panel.y - panel.height ? ('up' as const) : ('down' as const)
   const wide = widened(panel, display, secondary)
-  if (isTall) Object.assign(wide.panel, heightened(panel, area, grows))
+  if (isTall) assign(wide.panel, heightened(panel, area, grows))
   return { capsule, side, edges: { left, right }, scale, menuHeight: height, grows, ...wide }
 }
 
