@@ -1,3 +1,4 @@
+import { assign } from '../../desktop/shared/assign'
 import { surface } from '../../page-kit/redraw'
 import { type Brightness, createBrightnessReader, type VideoPicture } from './brightness'
 import { type Greys, greysOf } from './read-qr'
@@ -39,7 +40,7 @@ export function createGreying() {
     if (brightness) return greysIn(brightness)
     const scale = Math.min(1, WIDEST / width)
     const size = { width: Math.round(width * scale), height: Math.round(height * scale) }
-    if (canvas.width !== size.width || canvas.height !== size.height) Object.assign(canvas, size)
+    if (canvas.width !== size.width || canvas.height !== size.height) assign(canvas, size)
     context.drawImage(picture, 0, 0, size.width, size.height)
     return greysOf(context.getImageData(0, 0, size.width, size.height))
   }

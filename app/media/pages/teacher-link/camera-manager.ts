@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { refuse } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { type CameraDevice, listCameras, openCameraStream, readCameraLock } from '../../kit/camera'
@@ -83,7 +84,7 @@ export function createCameraManager({
     const parameters = sender.getParameters()
     parameters.encodings ??= []
     const first = (parameters.encodings[0] ??= {} as RTCRtpEncodingParameters)
-    Object.assign(first, {
+    assign(first, {
       maxBitrate: quality.senderBitrate,
       maxFramerate: quality.frameRate,
       scaleResolutionDownBy: 1 / size,
