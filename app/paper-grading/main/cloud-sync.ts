@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
+import { assign } from '../../desktop/shared/assign'
 import { fields, list, number, text } from '../../desktop/shared/read'
 import type { Questions } from '../../questions/main'
 import type { PaperGradingSyncStatus, PaperReview } from '../shared/papers'
@@ -157,7 +158,7 @@ export function createPaperGradingSync({ clock, archive, request, unsettled }: S
       const able = fields(dataOf(await request({ path: '/paper-grading/capabilities', timeoutMs: PATIENCE_MS })))
       ensureCurrent()
       if (able.supported !== true) throw new Stopped('服务器尚未启用作业云同步')
-      Object.assign(status, { supported: true, annotationsSupported: able.annotations === true })
+      assign(status, { supported: true, annotationsSupported: able.annotations === true })
     }
 
     let rejection: Error | undefined

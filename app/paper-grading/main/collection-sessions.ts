@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Connection } from '../../connection/main/connection'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson, replaceFile } from '../../desktop/main/files'
+import { assign } from '../../desktop/shared/assign'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { refuse } from '../../desktop/shared/outcome'
@@ -281,7 +282,7 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
 
   async function close(own: Loaded, session: PaperCollectionSession, isKept: boolean): Promise<void> {
     if (session.status !== 'closing') own.endedAt = clock.steadyNow()
-    Object.assign(session, { status: 'closing', save: isKept })
+    assign(session, { status: 'closing', save: isKept })
     save(own)
     enqueueWaiting(own)
     await end(own)
@@ -355,7 +356,7 @@ export function createPaperGradingSessions({ clock, connection, archive, grading
       const outcome = await archive.finalizeSession(session.id, isKept)
       own.report = { papers, latestResult: latestResult && { ...latestResult, archived: isKept || latestResult.archived } }
       const finishedAt = new Date(clock.now()).toISOString()
-      Object.assign(session, { status: 'finished', finishedAt, outcome, error: undefined, summary: { ...summary, students: [] } })
+      assign(session, { status: 'finished', finishedAt, outcome, error: undefined, summary: { ...summary, students: [] } })
       changed()
     } catch (error) {
       session.error = (error as Error).message

@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
+import { assign } from '../../../desktop/shared/assign'
 import { chinaDateTime } from '../../../desktop/shared/china-time'
 import { refuse } from '../../../desktop/shared/outcome'
 import { icon } from '../../../page-kit/icons'
@@ -47,7 +48,7 @@ export function clearDetail(): void {
 export function clearArchive(): void {
   clearDetail()
   listTicket += 1
-  Object.assign(archive, { filter: { studentId: '', subject: '', date: '' }, list: undefined, rows: [] })
+  assign(archive, { filter: { studentId: '', subject: '', date: '' }, list: undefined, rows: [] })
 }
 
 /** `stays`: the same list is read again because one of its papers has changed. The paper on view stays there. */
@@ -60,7 +61,7 @@ export async function loadArchive({ append = false, stays = false, studentId = a
     archive.rows = []
     clearDetail()
   }
-  Object.assign(archive, { isReading: true, hasFailed: false })
+  assign(archive, { isReading: true, hasFailed: false })
   draw()
   try {
     const list = await call('records', { ...archive.filter, offset: append ? archive.rows.length : 0 })
@@ -196,7 +197,7 @@ function detail(): TemplateResult {
   const change = (marks: PaperMark[]) => {
     // Another paper may be on view by the time that a drag ends.
     if (archive.shown?.id !== paper.id) return
-    Object.assign(archive, { marks, isTouched: true })
+    assign(archive, { marks, isTouched: true })
     draw()
   }
   const { marks, group, score, feedback } = archive

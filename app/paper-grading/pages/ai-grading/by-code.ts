@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { refuse, textForPeople } from '../../../desktop/shared/outcome'
 import { TWO_SHEETS } from '../../../homework/shared/receipt-code'
 import { withStill } from '../../../media/kit/still'
@@ -120,7 +121,7 @@ const isStill = ({ seenAt }: Lying, now: Uint8Array, before: Uint8Array, most = 
 function takeCodes(read: readonly string[], { grey, seenAt }: Lying, readOn = grey): void {
   const codes = withoutStrangers(read)
   const readAt = performance.now()
-  if (sheet?.codes.length === codes.length) Object.assign(sheet, { readAt, readOn })
+  if (sheet?.codes.length === codes.length) assign(sheet, { readAt, readOn })
   const isGone = sheet && codes.length && readAt - sheet.readAt >= GONE_MS
   if (!isGone && codes.every((code) => sheet?.codes.includes(code))) return
   sheet = { codes, since: seenAt, readAt, readOn, grey, seenAt, askedAt: 0 }
@@ -133,7 +134,7 @@ function takeCodes(read: readonly string[], { grey, seenAt }: Lying, readOn = gr
 async function findSheet(shown: HTMLVideoElement, grey: Uint8Array): Promise<Sheet | undefined> {
   const seenAt = performance.now()
   if (sheet && !isStill(sheet, grey, sheet.grey)) sheet = undefined
-  if (sheet) Object.assign(sheet, { grey, seenAt })
+  if (sheet) assign(sheet, { grey, seenAt })
   if (searched && movement(grey, searched.grey) < SAME_PICTURE && seenAt - searched.at < SEARCH_AGAIN_MS) return sheet
   searched = { grey, at: seenAt }
   // Of two sheets both codes have to be read again and again, or one would seem to be gone.
@@ -147,7 +148,7 @@ function findUnread(grey: Uint8Array): Unread {
   const seenAt = performance.now()
   if (!unread || seenAt - unread.seenAt >= UNSEEN_MS || !isUntouched(grey, unread.grey))
     unread = { grey, seenAt, since: seenAt, hardAfter: HARD_AFTER_MS, isTaken: false }
-  return Object.assign(unread, { grey, seenAt })
+  return assign(unread, { grey, seenAt })
 }
 
 /** The page goes on looking meanwhile. */
@@ -289,6 +290,6 @@ export const byCode: Way = {
   taken(photo, source, student) {
     if (source !== 'file') last = { grey: seen, at: performance.now(), name: student ? calledNow()(student) : '' }
     if (student && source !== 'file') prints.set(student.id, printOf(photo))
-    if (unread && source === 'press') Object.assign(unread, { isTaken: true, seenAt: performance.now() })
+    if (unread && source === 'press') assign(unread, { isTaken: true, seenAt: performance.now() })
   },
 }

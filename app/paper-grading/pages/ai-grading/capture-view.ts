@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
+import { assign } from '../../../desktop/shared/assign'
 import { inChineseOrder } from '../../../desktop/shared/chinese-order'
 import { cameraChoice, cameraPicture } from '../../../media/kit/camera'
 import { icon } from '../../../page-kit/icons'
@@ -356,7 +357,7 @@ export function captureButtons(): TemplateResult {
 }
 
 function chooseFile(): void {
-  const chooser = Object.assign(document.createElement('input'), { type: 'file', accept: 'image/png,image/jpeg' })
+  const chooser = assign(document.createElement('input'), { type: 'file', accept: 'image/png,image/jpeg' })
   chooser.onchange = () => {
     const [file] = chooser.files ?? []
     if (file) safe(() => upload(file))

@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { textForPeople } from '../../../desktop/shared/outcome'
 import type { GradingPanel, PaperGradingHostState } from '../../shared/channels'
 import type { PaperCollectionProgress } from '../../shared/collection'
@@ -55,13 +56,13 @@ export function draw(): void {
 
 /** Something is known anew of the class, its collection or one of its papers. */
 export function know(news: Partial<Pick<State, 'context' | 'progress' | 'result' | 'newest'>>): void {
-  Object.assign(state, news)
+  assign(state, news)
   draw()
 }
 
 /** The page has come to another place, or shows another panel. */
 export function move(news: Partial<Pick<State, 'panel' | 'host'>>): void {
-  Object.assign(state, news)
+  assign(state, news)
   draw()
 }
 

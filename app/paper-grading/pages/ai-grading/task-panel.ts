@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
+import { assign } from '../../../desktop/shared/assign'
 import { icon } from '../../../page-kit/icons'
 import { typesetFormulas } from '../../../question-text/kit/question-text'
 import { type PaperRecord, recordName, type TaskOption } from '../../shared/papers'
@@ -67,14 +68,14 @@ export function taskPanel(question: ShownQuestion): TemplateResult {
 export const closeQuestion = () => document.querySelector<HTMLDialogElement>('.large-question')?.close()
 
 function enlarge({ title, text, options, images }: ShownQuestion): void {
-  const dialog = Object.assign(document.createElement('dialog'), { className: 'large-question' })
-  const heading = Object.assign(document.createElement('h2'), { textContent: title })
-  const area = Object.assign(document.createElement('p'), { className: 'text' })
+  const dialog = assign(document.createElement('dialog'), { className: 'large-question' })
+  const heading = assign(document.createElement('h2'), { textContent: title })
+  const area = assign(document.createElement('p'), { className: 'text' })
   withFormulas(text, options)(area)
-  const close = Object.assign(document.createElement('button'), { className: 'button', textContent: '返回展台' })
+  const close = assign(document.createElement('button'), { className: 'button', textContent: '返回展台' })
   close.onclick = () => dialog.close()
   dialog.onclose = () => dialog.remove()
-  dialog.append(heading, area, ...images.map((src) => Object.assign(new Image(), { src, alt: '题目配图' })), close)
+  dialog.append(heading, area, ...images.map((src) => assign(new Image(), { src, alt: '题目配图' })), close)
   document.body.append(dialog)
   dialog.showModal()
 }
