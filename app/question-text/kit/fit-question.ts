@@ -1,3 +1,4 @@
+import { assign } from '../../desktop/shared/assign'
 import { between } from '../../desktop/shared/read'
 import { isStrip } from '../../page-kit/long-picture'
 
@@ -118,7 +119,7 @@ function letLongRunsBreak(area: HTMLElement): void {
   }
   for (const [text, runs] of found)
     for (const { 0: run, index = 0 } of runs.reverse()) {
-      const place = Object.assign(document.createElement('span'), { className: 'long-run' })
+      const place = assign(document.createElement('span'), { className: 'long-run' })
       const part = text.splitText(index)
       part.splitText(run.length)
       part.replaceWith(place)
@@ -136,7 +137,7 @@ function keepSigns(area: HTMLElement): void {
     const [signs] = (next instanceof Text && SIGNS.exec(next.data)) || []
     if (!signs || !(next instanceof Text) || picture.parentElement?.matches('.with-signs')) continue
     next.splitText(signs.length)
-    const place = Object.assign(document.createElement('span'), { className: 'with-signs' })
+    const place = assign(document.createElement('span'), { className: 'with-signs' })
     picture.replaceWith(place)
     place.append(picture, next)
   }

@@ -1,3 +1,4 @@
+import { assign } from '../../desktop/shared/assign'
 import { ask } from '../../page-kit/channels'
 import { FORMULAS, joinFormulaLines } from '../shared/formulas'
 import type { Typeset, TypesetMarkup } from './typesetter'
@@ -160,7 +161,7 @@ function splitFormulas(given: string, formulas = FORMULA): (string | Formula)[] 
 
 function draw({ tex, display, source }: Formula, longest = Number.POSITIVE_INFINITY): Node | string {
   if (tex.length > longest) return source
-  if (source === ESCAPED) return Object.assign(document.createElement('mjx-dollar'), { textContent: '$' })
+  if (source === ESCAPED) return assign(document.createElement('mjx-dollar'), { textContent: '$' })
   const key = `${display} ${tex}`
   let drawn = typeset.get(key)
   if (!drawn) {

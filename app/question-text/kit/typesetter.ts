@@ -7,6 +7,7 @@ import { TeX } from '@mathjax/src/js/input/tex.js'
 import { mathjax } from '@mathjax/src/js/mathjax.js'
 import { SVG } from '@mathjax/src/js/output/svg.js'
 import { SafeHandler } from '@mathjax/src/js/ui/safe/SafeHandler.js'
+import { extend } from '../../desktop/shared/assign'
 import '@mathjax/src/js/input/tex/ams/AmsConfiguration.js'
 import '@mathjax/src/js/input/tex/boldsymbol/BoldsymbolConfiguration.js'
 import '@mathjax/src/js/input/tex/cancel/CancelConfiguration.js'
@@ -105,4 +106,4 @@ const typesetMarkup: TypesetMarkup = (markup) => {
   drawn.toggleAttribute('display', display)
   return drawn
 }
-Object.assign(globalThis, { typesetFormula, typesetMarkup })
+extend(globalThis, { typesetFormula, typesetMarkup })

@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { FromTools } from '../../dashboard/shared/tool-messages'
+import { assign } from '../../desktop/shared/assign'
 import type { DailyShellAction, DailyToolbarState } from '../shared/channels'
 import type { PracticeSource } from '../shared/daily-practice'
 
@@ -21,7 +22,7 @@ export function startDailyPracticeHeader({
   let isShown = false
   let state: DailyToolbarState | undefined
   const place = (className: string, beside: string, where: InsertPosition) => {
-    const made = Object.assign(document.createElement('div'), { className })
+    const made = assign(document.createElement('div'), { className })
     document.querySelector(beside)?.insertAdjacentElement(where, made)
     return made
   }

@@ -7,6 +7,7 @@ import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/ba
 import { type Clock, pause } from '../../desktop/main/clock'
 import { readJson, writeWhole } from '../../desktop/main/files'
 import { jsonPieces, parseInTurns } from '../../desktop/main/json-in-turns'
+import { assign } from '../../desktop/shared/assign'
 import { inChineseOrder } from '../../desktop/shared/chinese-order'
 import { Refusal, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, firstText, isFields, list, text } from '../../desktop/shared/read'
@@ -447,7 +448,7 @@ export function createClassroomQuestionLibrary({ clock, connection, fetchPicture
   async function save({ key, snapshots }: Scope, teacherId: string, content: Omit<Snapshot, 'file'>): Promise<void> {
     const path = join(folder, key, `${teacherId}.json`)
     const snapshot = (await snapshots.get(teacherId)) ?? emptySnapshot(path)
-    Object.assign(snapshot, content)
+    assign(snapshot, content)
     snapshots.set(teacherId, Promise.resolve(snapshot))
     if (!(await snapshot.file.save())) refuse('题库没有保存到本机，请检查磁盘空间后重试')
   }
@@ -533,5 +534,8 @@ async function readSnapshot(path: string): Promise<Snapshot | null> {
   const stored = fields(bytes && (await parseInTurns(bytes).catch(() => undefined)))
   if (!Array.isArray(stored.questions)) return null
   const questions = stored.questions as QuizBankQuestion[]
-  return Object.assign(emptySnapshot(path), stored, { questions: new Map(questions.map((question) => [question.id, question])) })
+  return assign(emptySnapshot(path), {
+    ...(stored as Partial<Snapshot>),
+    questions: new Map(questions.map((question) => [question.id, question])),
+  })
 }

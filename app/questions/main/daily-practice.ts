@@ -6,6 +6,7 @@ import type { Core } from '../../desktop/main/core'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { outcomeOf } from '../../desktop/main/told'
+import { assign } from '../../desktop/shared/assign'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
@@ -106,7 +107,7 @@ export function createDailyPractice(
     const pack = readDailyPack(answer.data)
     if (!pack.questions.length) refuse('这个范围暂时没有题目，请换一个范围')
     if (kept) {
-      Object.assign(kept, { login, filter: JSON.stringify(filter), pack, pictures: {} })
+      assign(kept, { login, filter: JSON.stringify(filter), pack, pictures: {} })
       void kept.file.save()
       void keepPictures(kept, pack)
     }

@@ -5,6 +5,7 @@ import { createClassFiles } from '../../desktop/main/class-files'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
+import { assign } from '../../desktop/shared/assign'
 import { chinaDate } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstPresent, firstText, number, text } from '../../desktop/shared/read'
@@ -121,7 +122,7 @@ export function createDynamicDesktopQuestionService(needs: DesktopQuestionNeeds)
     const login = kept ? loginOf(connection) : ''
     const date = chinaDate(clock.now())
     if (kept && (kept.login !== login || kept.date !== date)) {
-      Object.assign(kept, { login, date, display: undefined })
+      assign(kept, { login, date, display: undefined })
       turn([])
     } else if (kept !== current) turn([])
     current = kept

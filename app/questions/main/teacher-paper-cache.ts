@@ -4,6 +4,7 @@ import { createClassFiles } from '../../desktop/main/class-files'
 import type { Clock } from '../../desktop/main/clock'
 import { readJson } from '../../desktop/main/files'
 import { jsonPieces } from '../../desktop/main/json-in-turns'
+import { assign } from '../../desktop/shared/assign'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { fields, firstText, list, number, text } from '../../desktop/shared/read'
 import { escapeMarkup } from '../../question-text/shared/escape-markup'
@@ -60,7 +61,7 @@ export function createTeacherPaperCache({
   }
 
   function put(kept: Kept, paper: TeacherPaper): void {
-    Object.assign(kept, { paper, login: loginOf(connection), savedAt: clock.now() })
+    assign(kept, { paper, login: loginOf(connection), savedAt: clock.now() })
     void kept.file.save()
     changed()
   }

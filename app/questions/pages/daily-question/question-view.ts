@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { fitToScreen, scaleWithScreen } from '../../../question-text/kit/fit-question'
 import { typesetFormulas } from '../../../question-text/kit/question-text'
 import { type PictureFor, written } from '../../../question-text/kit/safe-html'
@@ -21,7 +22,7 @@ export function showQuestion(area: HTMLElement, question: DailyPackQuestion, vie
   const inline = new Set<string>()
   const pictureAt = (source: string) => {
     inline.add(source)
-    if (OWN_PICTURE.test(source)) return Object.assign(emptyPicture(area, '题目配图'), { src: source })
+    if (OWN_PICTURE.test(source)) return assign(emptyPicture(area, '题目配图'), { src: source })
     if (!pictures.includes(source)) return '[配图未加载]'
     return picture(area, source, '题目配图', view)
   }
@@ -38,7 +39,7 @@ export function showQuestion(area: HTMLElement, question: DailyPackQuestion, vie
 }
 
 function emptyPicture(area: HTMLElement, alt: string): HTMLImageElement {
-  const image = Object.assign(new Image(), { alt })
+  const image = assign(new Image(), { alt })
   image.onload = () => {
     if (scaleWithScreen(image)) fitToScreen(area)
   }
@@ -49,7 +50,7 @@ export function picture(area: HTMLElement, place: string, alt: string, { fetchPi
   const image = emptyPicture(area, alt)
   void fetchPicture(place).then((url) => {
     if (url) image.src = url
-    else image.replaceWith(Object.assign(create('span', 'missing'), { textContent: '〔图片未载入〕' }))
+    else image.replaceWith(assign(create('span', 'missing'), { textContent: '〔图片未载入〕' }))
   })
   return image
 }
@@ -66,7 +67,7 @@ function answers(area: HTMLElement, question: DailyPackQuestion, view: View, pic
 }
 
 function entry(tag: 'input' | 'textarea', placeholder: string, { answer, change }: View): HTMLElement {
-  const field = Object.assign(document.createElement(tag), {
+  const field = assign(document.createElement(tag), {
     className: 'input',
     placeholder,
     value: typeof answer === 'string' ? answer : '',
@@ -111,4 +112,4 @@ function toggled(answer: PracticeAnswer | undefined, key: string): string[] {
   return (chosen.includes(key) ? chosen.filter((one) => one !== key) : [...chosen, key]).sort()
 }
 
-const create = (tag: string, className = '') => Object.assign(document.createElement(tag), { className })
+const create = (tag: string, className = '') => assign(document.createElement(tag), { className })

@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { orThrow } from '../../../desktop/shared/outcome'
 import { textForPeople } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
@@ -60,7 +61,7 @@ function begin(next: AiSolveTask, result: AiSolution | null): void {
 }
 
 function picture(src: string): HTMLImageElement {
-  const image = Object.assign(new Image(), { src, alt: '题目配图' })
+  const image = assign(new Image(), { src, alt: '题目配图' })
   image.onload = () => {
     if (scaleWithScreen(image)) fit()
   }

@@ -1,3 +1,4 @@
+import { assign, extend } from '../../../desktop/shared/assign'
 import { FORMULA, fitQuestion, scaleWithScreen } from '../../../question-text/kit/fit-question'
 import { LONGEST_IN_TEXT, typesetFormulas } from '../../../question-text/kit/question-text'
 import { written } from '../../../question-text/kit/safe-html'
@@ -33,7 +34,7 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
       void loading.then((loaded) => {
         if (loaded) {
           const image = drawPicture(loaded, description)
-          Object.assign(image.dataset, place.dataset)
+          assign(image.dataset, place.dataset)
           place.replaceWith(image)
           return
         }
@@ -74,7 +75,7 @@ export function drawPane(question: ShownQuestion, { isAlone, hasHead, isShared, 
 
   const pane = create('article', { className: 'card pane' }, area)
   if (hasHead) pane.prepend(head())
-  return Object.assign(pane, { fit })
+  return extend(pane, { fit })
 
   function head(): HTMLElement {
     const act = (action: 'solve' | 'grade', textContent: string) => {
@@ -109,7 +110,7 @@ function create<Tag extends keyof HTMLElementTagNameMap>(
   members: Partial<HTMLElementTagNameMap[Tag]> = {},
   ...content: (Node | string)[]
 ) {
-  const made = Object.assign(document.createElement(tag), members)
+  const made = assign(document.createElement(tag), members as never)
   made.append(...content)
   return made
 }

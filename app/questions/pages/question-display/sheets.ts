@@ -1,3 +1,4 @@
+import { assign, extend } from '../../../desktop/shared/assign'
 import type { QuestionDisplayView, ShownQuestion } from '../../shared/question-display'
 import { drawPane, type PaneOptions } from './question-pane'
 
@@ -23,8 +24,7 @@ export function createSheets(place: HTMLElement, shared: Shared) {
       hasHead: !isOnly(questions, view),
     }
     const panes = questions.map((question) => drawPane(question, options))
-    const sheet = Object.assign(document.createElement('div'), {
-      className: 'sheet',
+    const sheet = extend(assign(document.createElement('div'), { className: 'sheet' }), {
       of: keyOf(questions, view),
       fit() {
         for (const pane of panes) pane.fit()
