@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type Clock, timeOfDay } from '../../desktop/main/clock'
+import { assign } from '../../desktop/shared/assign'
 import { between, fields, number, text, word } from '../../desktop/shared/read'
 import { createKeyInput, normalize, specification, statistics } from '../shared/answer-input'
 import type { QuizDeviceView } from '../shared/devices'
@@ -85,7 +86,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
   function mirror(): void {
     for (const { id, name, kind, createdAt } of registry.enabled().filter(isOurs)) {
       const known = devices[id]
-      if (known) Object.assign(known, { name, kind, protocol: 2 })
+      if (known) assign(known, { name, kind, protocol: 2 })
       else {
         const nobody = { person: '', studentId: '', bindingType: 'seat', enabled: true, lastSeen: 0 } as const
         devices[id] = { id, name, kind, createdAt, protocol: 2, ...nobody }
@@ -110,7 +111,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       const moved = clock.now() + left - deadline
       const isSet = Math.abs(moved) >= LEAST_MOVE_MS
       if (isSet) {
-        Object.assign(question, { startedAt: question.startedAt + moved, deadline: deadline + moved })
+        assign(question, { startedAt: question.startedAt + moved, deadline: deadline + moved })
         changed()
       }
       if (left > 0) countDown(question, isSet ? deadline + moved : deadline, endsAt)
@@ -121,7 +122,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
   async function end(endReason: EndReason): Promise<void> {
     const question = asked()
     if (!question) return
-    Object.assign(question, { status: 'ended', endedAt: clock.now(), endReason })
+    assign(question, { status: 'ended', endedAt: clock.now(), endReason })
     turned.set(question, clock.steadyNow())
     changed()
     await records.end(question)
@@ -210,7 +211,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       const { person, studentId } = device
       if (person === slot.person && studentId === slot.studentId) continue
       if (studentId && participants.some((one) => one !== slot && one.studentId === studentId && answers[one.id])) continue
-      Object.assign(slot, { person, studentId, bindingType: bindingOf(device) })
+      assign(slot, { person, studentId, bindingType: bindingOf(device) })
       isOther = true
     }
     if (isOther) await records.amend(question)
@@ -250,7 +251,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
     const eventId = clean(event)
     if (!eventId) refuseWith(400, '答案或事件编号无效')
     const device = devices[deviceId]
-    if (device) Object.assign(device, { lastKey: accepted, lastKeyAt: clock.steadyNow() })
+    if (device) assign(device, { lastKey: accepted, lastKeyAt: clock.steadyNow() })
 
     const isGroup = first.responseMode === 'group'
     const answers = own.flatMap(({ id }) => question.answers[id] ?? [])
@@ -320,7 +321,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       if (!question.participants.some((one) => one.deviceId === deviceId)) refuseWith(403, NOT_EXPECTED)
       const pressed = keypad.press(deviceId, question, { key, eventId })
       const device = devices[deviceId]
-      if (device) Object.assign(device, { lastKey: clean(key, 16), lastKeyAt: clock.steadyNow() })
+      if (device) assign(device, { lastKey: clean(key, 16), lastKeyAt: clock.steadyNow() })
       if (pressed.submit === null) {
         changed()
         return pressed
@@ -402,7 +403,7 @@ export function createClassQuiz({ clock, scope, records, registry, changed }: Cl
       if (device.protocol === 2 && name && name !== device.name) registry.rename(device.id, name)
       const studentId = isGroup ? '' : student
       const groupName = isGroup ? person : ''
-      Object.assign(device, { name, person, studentId, bindingType, groupName, responseMode, groupSize, enabled })
+      assign(device, { name, person, studentId, bindingType, groupName, responseMode, groupSize, enabled })
       takeFromOthers(device)
       const told = handOver()
       changed()
@@ -487,7 +488,7 @@ function isSamePupil(one: WithPupil, other: WithPupil): boolean {
 /** Takes the person from a device. */
 function free(device: QuizClassDevice): void {
   const bindingType = device.responseMode === 'group' ? 'group' : 'seat'
-  Object.assign(device, { person: '', studentId: '', groupName: '', bindingType })
+  assign(device, { person: '', studentId: '', groupName: '', bindingType })
 }
 
 export type ClassQuiz = ReturnType<typeof createClassQuiz>

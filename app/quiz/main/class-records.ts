@@ -3,6 +3,7 @@ import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createBackgroundFile } from '../../desktop/main/background-file'
 import { parseInTurns } from '../../desktop/main/json-in-turns'
+import { assign } from '../../desktop/shared/assign'
 import { type Fields, fields, isFields, list, number, text } from '../../desktop/shared/read'
 import type { BindingType, QuizActivity, QuizAnswer, QuizParticipant, QuizQuestion, ResponseMode } from '../shared/quiz'
 import { createJournal, type Journal } from './journal'
@@ -270,14 +271,14 @@ async function readQuestions(path: string, isAsked: boolean): Promise<QuizQuesti
     const question = questions.get(entry.id)
     if (!question) continue
     if ('answer' in entry) question.answers[entry.participant] = entry.answer
-    else if ('ended' in entry) Object.assign(question, { status: 'ended' }, entry.ended)
+    else if ('ended' in entry) assign(question, { status: 'ended', ...entry.ended })
     else question.correctAnswer = entry.correctAnswer
   }
   if (isAsked && !understood) throw new Error('no line makes sense')
   if (unfinished) console.warn('[quiz] lines that a power cut has left unfinished:', unfinished)
   // The client ended while such a question was asked. One that is asked now is in memory.
   for (const question of questions.values()) {
-    if (question.status === 'active') Object.assign(question, { status: 'ended', endReason: 'restart' })
+    if (question.status === 'active') assign(question, { status: 'ended', endReason: 'restart' })
   }
   return [...questions.values()]
 }
@@ -299,7 +300,7 @@ function entryOf(line: string): Entry | undefined {
     const { id, activity, question, participant, answer, ended, correctAnswer } = said
     if (isFields(activity)) return said as Entry
     if (isFields(question) && text(question.id)) {
-      const answers = Object.assign(Object.create(null), fields(question.answers))
+      const answers = assign(Object.create(null), fields(question.answers))
       return {
         question: { ...(question as unknown as QuizQuestion), participants: list(question.participants) as QuizParticipant[], answers },
       }

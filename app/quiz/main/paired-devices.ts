@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto'
 import type { Clock } from '../../desktop/main/clock'
+import { assign } from '../../desktop/shared/assign'
 import { type Fields, text } from '../../desktop/shared/read'
 import type { ClassQuiz } from './class-quiz'
 import { clean, createToken, type DeviceRegistry, digest, isDeviceId } from './device-registry'
@@ -67,7 +68,7 @@ export function createPairedDevices({ clock, serverId, registry, ofClass, change
       const { quiz, device } = await authenticate(said)
       const key = clean(said.key, 8)
       if (key) {
-        Object.assign(device, { lastKey: key, lastKeyAt: clock.steadyNow() })
+        assign(device, { lastKey: key, lastKeyAt: clock.steadyNow() })
         changed()
       }
       return { serverId: serverId(), classKey: quiz.scope.key, name: device.name, session: quiz.session() }

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { type Clock, every } from '../../desktop/main/clock'
 import { whenFree, writeWhole } from '../../desktop/main/files'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
+import { assign } from '../../desktop/shared/assign'
 import { Refusal, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, text } from '../../desktop/shared/read'
 import { NO_STATISTICS } from '../shared/answer-input'
@@ -304,7 +305,7 @@ export function createWirelessQuizService({ clock, folder, scope: scopeNow, chan
       registry.unbind(id)
       letGo(id)
       const device = quiz.device(id)
-      if (device) Object.assign(device, { enabled: false, lastSeen: 0 })
+      if (device) assign(device, { enabled: false, lastSeen: 0 })
       changed()
       await quiz.save()
     },

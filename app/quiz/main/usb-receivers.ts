@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Clock, every, pause } from '../../desktop/main/clock'
 import { writeWhole } from '../../desktop/main/files'
+import { assign } from '../../desktop/shared/assign'
 import { failure, Refusal, refuse } from '../../desktop/shared/outcome'
 import { type Fields, fields, isFields, number, text } from '../../desktop/shared/read'
 import type { DeviceConfiguration, UsbNetworkDiagnostics, UsbPortDescriptor, UsbReceiverStatus } from '../shared/devices'
@@ -167,7 +168,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
     const isStatus = type === 'hello' || type === 'status'
     if (peer.expectedId) {
       if (!isStatus) return
-      if (id === peer.expectedId) Object.assign(peer, { id, lastSeen: now(), hello: message })
+      if (id === peer.expectedId) assign(peer, { id, lastSeen: now(), hello: message })
       else peer.isAnother = true
       return
     }
@@ -175,7 +176,7 @@ export function createUsbReceivers({ clock, ports, folder, service, changed }: U
       lose(peer)
       refuseWith(400, 'USB设备身份发生变化')
     }
-    Object.assign(peer, { id, lastSeen: now(), error: '' })
+    assign(peer, { id, lastSeen: now(), error: '' })
     const connection = { transport: 'usb', path: peer.path } as const
     if (isStatus) {
       peer.hello = message

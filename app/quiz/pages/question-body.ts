@@ -1,3 +1,4 @@
+import { assign } from '../../desktop/shared/assign'
 import { fitToScreen, scaleWithScreen } from '../../question-text/kit/fit-question'
 import { type PictureFor, written } from '../../question-text/kit/safe-html'
 
@@ -15,7 +16,7 @@ export function stemOf(content: Content, picture?: PictureFor): HTMLElement {
 
 /** Makes a picture that takes its room as soon as it has loaded. */
 export function pictureOf(alt: string, area: HTMLElement): HTMLImageElement {
-  const image = Object.assign(new Image(), { alt })
+  const image = assign(new Image(), { alt })
   image.onload = () => {
     if (scaleWithScreen(image)) fitToScreen(area)
   }
@@ -26,9 +27,9 @@ export function pictureOf(alt: string, area: HTMLElement): HTMLImageElement {
 export function fillOption(place: HTMLElement, key: string, content: Content, picture?: PictureFor): HTMLElement {
   const text = create('span')
   text.append(write(content, picture))
-  if (key) place.append(Object.assign(create('b'), { textContent: key }))
+  if (key) place.append(assign(create('b'), { textContent: key }))
   place.append(text)
   return place
 }
 
-export const create = (tag: string, className = '') => Object.assign(document.createElement(tag), { className })
+export const create = (tag: string, className = '') => assign(document.createElement(tag), { className })

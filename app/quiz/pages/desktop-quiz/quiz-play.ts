@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import type { ScreenAnswer, ScreenQuestion, ScreenQuiz, ScreenResult } from '../../shared/screen-quiz'
 
@@ -62,7 +63,7 @@ export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNe
   const canAnswer = () => state.quiz?.state === 'running' && !state.quiz.displayOnly && question()?.displayOnly === false
 
   function change(next: Partial<PlayState>): void {
-    Object.assign(state, next)
+    assign(state, next)
     changed()
   }
 

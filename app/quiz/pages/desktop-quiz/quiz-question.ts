@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { ask } from '../../../page-kit/channels'
 import { fitToScreen } from '../../../question-text/kit/fit-question'
 import { typesetFormulas } from '../../../question-text/kit/question-text'
@@ -33,7 +34,7 @@ export function drawQuestion(area: HTMLElement, question: ScreenQuestion, canAns
   area.scrollTo(0, 0)
 }
 
-const missing = () => Object.assign(create('span', 'missing'), { textContent: '〔图片未载入〕' })
+const missing = () => assign(create('span', 'missing'), { textContent: '〔图片未载入〕' })
 
 function fetched({ place, alt }: ScreenQuestion['pictures'][number], area: HTMLElement): HTMLImageElement {
   const image = pictureOf(alt, area)
@@ -50,7 +51,7 @@ function fetched({ place, alt }: ScreenQuestion['pictures'][number], area: HTMLE
 }
 
 function field(choose: (answer: string) => void): HTMLElement {
-  const input = Object.assign(document.createElement('input'), { className: 'input', placeholder: '请输入答案...', autocomplete: 'off' })
+  const input = assign(document.createElement('input'), { className: 'input', placeholder: '请输入答案...', autocomplete: 'off' })
   input.ariaLabel = '答案'
   input.oninput = () => choose(input.value.trim())
   return input

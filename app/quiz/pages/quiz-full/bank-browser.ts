@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { refuse } from '../../../desktop/shared/outcome'
 import type { BankFacets, BankPage, LibraryContext } from '../../../questions/shared/question-library'
 import type { QuizBankQuery, QuizLibrary } from '../../shared/channels'
@@ -130,7 +131,7 @@ export function createBankBrowser({ call, changed, isOpen }: BankNeeds) {
   }
 
   function switchTo(library: QuizLibrary, withContext = true): Promise<void> {
-    if ([library, query.library].includes('mine')) Object.assign(query, NO_FILTERS)
+    if ([library, query.library].includes('mine')) assign(query, NO_FILTERS)
     abandon()
     query.library = library
     isReady = false
@@ -166,16 +167,16 @@ export function createBankBrowser({ call, changed, isOpen }: BankNeeds) {
       }, REST_MS)
     },
     note(edited: Partial<Pick<Query, 'keyword' | 'uploadedFrom' | 'uploadedTo'>>): void {
-      Object.assign(query, edited)
+      assign(query, edited)
     },
     find,
     reset(): Promise<void> {
       abandon()
-      Object.assign(query, NO_FILTERS, { questionType: 'single' })
+      assign(query, { ...NO_FILTERS, questionType: 'single' })
       return readAndFind()
     },
     changeSync(edited: Partial<BankState['sync']>): void {
-      Object.assign(state.sync, edited)
+      assign(state.sync, edited)
       changed()
     },
     /** Copies a part of the teacher's library to this PC; the next time goes on from there. */

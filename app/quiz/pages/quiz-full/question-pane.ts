@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { fitToScreen } from '../../../question-text/kit/fit-question'
 import { typesetFormulas } from '../../../question-text/kit/question-text'
 import type { PictureFor } from '../../../question-text/kit/safe-html'
@@ -35,7 +36,7 @@ export function createQuestionPane(area: HTMLElement, cache: QuestionCache) {
         for (const image of images) image.src = dataUrl
       }
       for (const image of [...inText.values()].flat())
-        if (!image.src) image.replaceWith(Object.assign(create('span', 'missing'), { textContent: '〔图片未载入〕' }))
+        if (!image.src) image.replaceWith(assign(create('span', 'missing'), { textContent: '〔图片未载入〕' }))
     })
   }
 
@@ -54,7 +55,7 @@ export function createQuestionPane(area: HTMLElement, cache: QuestionCache) {
       area.classList.toggle('whole', !!image)
       area.replaceChildren()
       if (question) drawQuestion(question)
-      else if (image) area.append(Object.assign(new Image(), { src: image.dataUrl, alt: image.label || '题目图片' }))
+      else if (image) area.append(assign(new Image(), { src: image.dataUrl, alt: image.label || '题目图片' }))
       area.scrollTo(0, 0)
       fitToScreen(area)
       return next !== ''

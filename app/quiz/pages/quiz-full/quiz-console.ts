@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { refuse } from '../../../desktop/shared/outcome'
 import { namedWords } from '../../../questions/shared/ai-solve'
 import type { PaperGradingIntent } from '../../../questions/shared/grading-intent'
@@ -101,7 +102,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     if (isOther) {
       const isLost = !!snapshot.history.slice(-1)[0]?.isUnreadable
       const notice = { text: isLost ? UNREADABLE : '', isError: isLost }
-      Object.assign(state, { slot: emptySlot(), other: undefined, isRight: false, notice })
+      assign(state, { slot: emptySlot(), other: undefined, isRight: false, notice })
       choice++
       restored = ''
       cache.forget()
@@ -126,7 +127,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     const current = state.snapshot?.current
     if (!current) return
     const { number, mode, keys } = current
-    Object.assign(state.slot, { number, mode })
+    assign(state.slot, { number, mode })
     if (mode === 'single' || mode === 'multiple') state.slot.keys = keys.join('')
     changed()
   }
@@ -173,7 +174,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
   }
 
   function hold(image: QuizImage, source: 'image' | 'camera'): void {
-    Object.assign(state.slot, { source, image, question: undefined, unread: undefined })
+    assign(state.slot, { source, image, question: undefined, unread: undefined })
     choice++
     say('')
   }
@@ -243,7 +244,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     await busily(async () => {
       if (state.snapshot?.current) take(await control('draft'))
       choice++
-      Object.assign(state.slot, { source: 'number', image: undefined, question: undefined, unread: undefined })
+      assign(state.slot, { source: 'number', image: undefined, question: undefined, unread: undefined })
       say('')
     })
   }
@@ -254,7 +255,7 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     await busily(async () => {
       take(await control('draft'))
       choice++
-      Object.assign(state, { slot: otherSlot(), other: state.slot, isRight: !state.isRight })
+      assign(state, { slot: otherSlot(), other: state.slot, isRight: !state.isRight })
       say('已切换当前题，开始收答后只记录本题答案。')
     })
   }
@@ -335,11 +336,11 @@ export function createQuizConsole({ call, cache, changed, classChanged }: Consol
     presented,
     grade,
     change(edited: Partial<Pick<ConsoleState, 'duration' | 'policy'>>): void {
-      Object.assign(state, edited)
+      assign(state, edited)
       changed()
     },
     changeSlot(edited: Partial<Pick<QuestionSlot, 'number' | 'keys' | 'mode'>>): void {
-      Object.assign(state.slot, edited)
+      assign(state.slot, edited)
       changed()
     },
     /** Does what a teacher's phone has ordered for a class. */
