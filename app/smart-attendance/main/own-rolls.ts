@@ -8,6 +8,7 @@ import type { SchoolAnswer, SchoolFailure } from '../../connection/shared/school
 import type { Clock } from '../../desktop/main/clock'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
 import { told } from '../../desktop/main/told'
+import { assign } from '../../desktop/shared/assign'
 import { chinaDate, chinaDateTime } from '../../desktop/shared/china-time'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { type Fields, isFields, text } from '../../desktop/shared/read'
@@ -119,7 +120,7 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
     const passed = handedOver === undefined ? clock.now() - ownTime : clock.steadyNow() - handedOver
     const ahead = ownTime + passed - connection.schoolTime()
     const corrected = Object.entries(marks).map(([pupil, mark]) => [pupil, { ...mark, at: mark.at - ahead }])
-    Object.assign(roll, { takenAt: roll.takenAt - ahead, marks: Object.fromEntries(corrected), ownTime: undefined })
+    assign(roll, { takenAt: roll.takenAt - ahead, marks: Object.fromEntries(corrected), ownTime: undefined })
     return true
   }
 
