@@ -3,6 +3,7 @@ import { request as requestPlainly } from 'node:http'
 import { type Agent, request as requestSecurely } from 'node:https'
 import { join } from 'node:path'
 import type { ProgressInfo, UpdateInfo } from 'electron-updater'
+import { extend } from '../../desktop/shared/assign'
 
 /** What happens while the feed is read and an installer comes. */
 export interface AutoUpdaterEvents {
@@ -83,7 +84,7 @@ export const createAutoUpdaterLoader =
       quit() {},
       onQuit() {},
     })
-    Object.assign(updater, { httpExecutor: new HttpExecutor() })
+    extend(updater, { httpExecutor: new HttpExecutor() })
     updater.autoDownload = false
     // Quitting must not install an update whose signature was not tested.
     updater.autoInstallOnAppQuit = false
