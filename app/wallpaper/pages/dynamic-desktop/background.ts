@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import type { DynamicDesktopSettings } from '../../../display-settings/shared/desktop-settings'
 import type { DesktopBackground } from '../../shared/snapshot'
 
@@ -44,7 +45,7 @@ async function meanOf(address: string): Promise<string> {
   const picture = new Image()
   picture.src = address
   await picture.decode()
-  const canvas = Object.assign(document.createElement('canvas'), { width: SAMPLES, height: SAMPLES })
+  const canvas = assign(document.createElement('canvas'), { width: SAMPLES, height: SAMPLES })
   const context = canvas.getContext('2d') as CanvasRenderingContext2D
   context.imageSmoothingQuality = 'high'
   context.drawImage(picture, 0, 0, SAMPLES, SAMPLES)

@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { pageMode } from '../../../display-settings/shared/desktop-settings'
 import { element } from '../../../page-kit/element'
 import type { ListId, Row } from '../../shared/module-rows'
@@ -95,7 +96,7 @@ export function createCardLists() {
     reshape(cardOf(id), body, room)
     const isGrid = whole?.isGrid === true
     body.toggleAttribute('data-grid', isGrid)
-    if (whole && !isGrid) list.view ??= Object.assign(document.createElement('div'), { className: 'whole' })
+    if (whole && !isGrid) list.view ??= assign(document.createElement('div'), { className: 'whole' })
     const place = whole && !isGrid && list.view ? list.view : body
     if (whole) {
       setStyle(place, '--columns', whole.columns)
@@ -113,14 +114,14 @@ export function createCardLists() {
     const hasNoRoom = list.mode === 'single' && !whole && !isEmpty(list)
     mark(id, pages.length < 2 ? '' : text, hasNoRoom ? '当前卡片空间不足，已自动换页' : '')
     startTimer(list, dwell(id, page), pages.length)
-    Object.assign(list, { pages, index })
+    assign(list, { pages, index })
   }
 
   /** Begins a page's time on the screen. Drawn anew, the same page keeps the time that it has left. */
   function startTimer(list: CardList, duration: number, count: number): void {
     const isNew = list.fresh || duration !== list.duration || (count > 1 && list.pages?.length === 1)
     if (isNew) list.nextAt = steadyTime() + duration
-    Object.assign(list, { duration, fresh: false })
+    assign(list, { duration, fresh: false })
   }
 
   /** How long a page stays: as long as a class needs to read it. */
@@ -173,15 +174,15 @@ export function createCardLists() {
         const list = lists.get(id)
         if (!list) continue
         const mode = pageMode(shown.settings, id)
-        if (mode !== list.mode) Object.assign(list, { mode, pages: undefined, index: 0, fresh: true })
+        if (mode !== list.mode) assign(list, { mode, pages: undefined, index: 0, fresh: true })
         revisions += 1
-        Object.assign(list, { revision: revisions, known: new Map() })
+        assign(list, { revision: revisions, known: new Map() })
       }
     },
     /** A card that comes back begins at its first page. */
     restart(id: ListId): void {
       const list = lists.get(id)
-      if (list) Object.assign(list, { index: 0, fresh: true, cycleFinishedAt: 0 })
+      if (list) assign(list, { index: 0, fresh: true, cycleFinishedAt: 0 })
     },
   }
 }

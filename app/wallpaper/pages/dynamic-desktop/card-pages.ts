@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { partsWord } from '../../../page-kit/name-width'
 import { courseGridLayout } from '../../shared/course-grid'
 import type { ListId, Row } from '../../shared/module-rows'
@@ -236,7 +237,7 @@ export const arrangeWhole = (id: ListId, content: Content, room: Room): Whole | 
   remember(content, 'whole', room, room.height, () => {
     const fit = (how: typeof fitCells) =>
       inCopy(id, room, [], (body) => {
-        Object.assign(body.style, { flex: 'none', height: `${room.height}px` })
+        assign(body.style, { flex: 'none', height: `${room.height}px` })
         return how(id, body, copiesOf(id, content.whole))
       })
     return (id === 'courses' && fit(fitCells)) || fit(fitColumns)
@@ -244,7 +245,7 @@ export const arrangeWhole = (id: ListId, content: Content, room: Room): Whole | 
 
 function fitColumns(id: ListId, body: HTMLElement, rows: readonly HTMLElement[]): Whole | undefined {
   const [narrowest, most] = TEXTS.includes(id) ? [260, 2] : NAMES.includes(id) ? [188, 6] : [142, 6]
-  const view = Object.assign(document.createElement('div'), { className: 'whole' })
+  const view = assign(document.createElement('div'), { className: 'whole' })
   view.append(...rows)
   body.append(view)
   for (const size of id === 'courses' ? [1, 0.9, 0.8] : [1, 0.9, 0.8, 0.7, 0.6]) {

@@ -1,3 +1,4 @@
+import { assign } from '../../../desktop/shared/assign'
 import { element } from '../../../page-kit/element'
 import { daysUntil } from '../../../widgets/shared/countdown'
 import { remaining } from '../../../widgets/shared/time-progress-model'
@@ -22,5 +23,5 @@ export function renderCountdown(now: number): void {
   const { ratio, percent, color } = remaining(progressStartedAt, targetAt, now)
   track.setAttribute('aria-valuenow', `${percent}`)
   const fill = track.firstElementChild as HTMLElement
-  Object.assign(fill.style, { transform: `scaleX(${ratio.toFixed(3)})`, background: color })
+  assign(fill.style, { transform: `scaleX(${ratio.toFixed(3)})`, background: color })
 }

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html'
 import { fixtureLabels, geometry, occupiedRowNumbers, podiumColumns } from '../../../class-data/shared/seat-grid-layout'
+import { assign } from '../../../desktop/shared/assign'
 import { element } from '../../../page-kit/element'
 import { nameLines, nameWidth } from '../../../page-kit/name-width'
 import type { SeatChart } from '../../shared/seat-chart'
@@ -96,7 +97,7 @@ export function fit(): void {
   const band = Math.max(0, bottom - top - 18 * scale)
   const isClass = section.dataset.view === 'class'
   const height = isClass ? band : Math.min(440 * scale, isBelow ? band : 0.6 * band)
-  Object.assign(section.style, { top: `${top + (band - height) / 2}px`, height: `${height}px` })
+  assign(section.style, { top: `${top + (band - height) / 2}px`, height: `${height}px` })
 
   const grid = section.querySelector<HTMLElement>('.grid')
   if (chart && grid) sizeNames(section, grid, chart, isClass)
