@@ -2,6 +2,7 @@ import type { BrowserWindow, Display, Rectangle, Screen } from 'electron'
 import type { Core } from '../../desktop/main/core'
 import { applyStandardFloatingLevel, FLOATING_WINDOW } from '../../desktop/main/topmost'
 import { setFixedBounds } from '../../desktop/main/window-bounds'
+import { assign } from '../../desktop/shared/assign'
 import { between, fields, number } from '../../desktop/shared/read'
 import { messageScale } from '../../desktop/shared/screen-scale'
 import type { Setting } from '../../desktop/shared/setting'
@@ -128,7 +129,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
       },
       options: { ...FLOATING_WINDOW, ...bounds },
     })
-    Object.assign(widget, { window, home: bounds, ready: false, dragged: undefined, isPut: false })
+    assign(widget, { window, home: bounds, ready: false, dragged: undefined, isPut: false })
     applyStandardFloatingLevel(window)
     window.once('ready-to-show', () => {
       widget.ready = true
@@ -141,7 +142,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
 
   function close(widget: Widget): void {
     const { window, up } = widget
-    Object.assign(widget, { window: null, up: false, forced: false })
+    assign(widget, { window: null, up: false, forced: false })
     // The window is destroyed at once: while it was still closing, the next `open` would take it for open.
     if (window && !window.isDestroyed()) window.destroy()
     if (up) widget.onClosed?.()
@@ -182,7 +183,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
 
   function returnHome(widget: Widget, home: Rectangle): void {
     if (!widget.window) return
-    Object.assign(widget, { home, dragged: undefined, isPut: false })
+    assign(widget, { home, dragged: undefined, isPut: false })
     setFixedBounds(widget.window, home)
   }
 
@@ -244,7 +245,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   hear('save-floating-window-position', (widget, window) => {
     const { position, resizable, size } = widget
     const { x, y, width, height } = inside(widget.dragged ?? window.getBounds())
-    Object.assign(widget, { home: { x, y, width, height }, dragged: undefined, isPut: true })
+    assign(widget, { home: { x, y, width, height }, dragged: undefined, isPut: true })
     window.setBounds(widget.home)
     // A widget that is unfolded is wider than when it opens. Its place is stored for the usual width.
     const normal = resizable ? width : enlarged(size, scaleOf(screen.getDisplayMatching(widget.home))).width
