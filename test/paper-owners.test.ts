@@ -299,8 +299,12 @@ test('a class of ten hands in by the order of its seats, with all that happens m
   await press(page, '重拍上一份')
   await told('3号 张雨桐')
   await press(page, '没有交')
+  await told('4号 刘子墨')
+  // In a hurry, the stand is bare for a moment only.
   await lay(page, 0)
-  await handIn(4, '4号 刘子墨')
+  await page.waitForTimeout(450)
+  await lay(page, 4)
+  await told('刘子墨：本份已拍，请取走后再放下一份')
   await press(page, '重拍上一份')
   await page.getByText('请取走重放，或手动补拍').waitFor()
   await lay(page, 0)

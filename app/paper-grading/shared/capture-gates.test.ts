@@ -163,6 +163,21 @@ test('a class in a hurry leaves the stand empty for one look, after which only t
   assert.equal(look(1, { pupil: 2 })[0], 'remove')
 })
 
+test('a sheet that came out of its turn has to go, and the right one, or the same one again, may come just as quickly', () => {
+  for (const pupil of [1, 2]) {
+    const { gate, look } = looker()
+    look(5, {})
+    look(5, { pupil: 1 })
+    gate.distrust()
+    assert.deepEqual(look(20, { pupil: 1 }), times(20, 'unclear'))
+    assert.deepEqual([...look(1, {}), ...look(9, { pupil })].filter(isPhoto), ['ready'])
+    // It was taken away already, and the next one comes before anybody has looked again.
+    look(3, {})
+    gate.distrust()
+    assert.deepEqual(look(5, { pupil }), times(5, 'unclear'))
+  }
+})
+
 test('real type on a light table is a sheet too, and never the stand', () => {
   const pale = { stand: 205, ink: 190 }
   const { gate, look } = looker()
