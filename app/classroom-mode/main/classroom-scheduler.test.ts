@@ -99,7 +99,7 @@ function openClass(context: TestContext, courses: object[] = []) {
     lock: () => {
       isLocked = true
     },
-    minimize: () => Object.assign(run ?? {}, { isMinimized: true }),
+    minimize: () => Object.assign(run ?? {}, { isMinimized: true, minimizedAt: clock.steadyNow() }),
     plan: (mode: ClassroomMode, start: string, end: string, more: Partial<ClassroomPlan> = {}) =>
       planning.save([{ plan: { ...usualPlan(mode), enabled: true, start, end, ...more }, before: planning.plans()?.[mode] }]),
     until: (time: string) => clock.advance(chinaMoment('2026-09-01', time) - clock.now()),
@@ -139,6 +139,19 @@ test('a forgotten window holds up no plan, a class at work or in an exam does', 
   await plan('study', '08:40', '08:50')
   await until('09:00')
   assert.equal(happened.length, 5)
+})
+
+test('a reading that stays minimised ends with its plan, or else after a lesson', async (context) => {
+  const { plan, until, happened, scheduler, minimize } = openClass(context)
+  await plan('reading', '08:10', '09:10')
+  await until('08:11')
+  minimize()
+  await until('09:20')
+  scheduler.open('noon')
+  await until('09:30')
+  minimize()
+  await until('11:00')
+  assert.deepEqual(happened, ['08:09 soon', '08:10 reading', '09:10 closed', '09:20 noon', '09:20 soon', '10:15 closed'])
 })
 
 test('a plan whose time comes while an exam ends begins after it', async (context) => {

@@ -4,6 +4,7 @@ import { every, timeOfDay } from '../../desktop/main/clock'
 import type { Core } from '../../desktop/main/core'
 import { chinaClock, chinaDate, chinaMoment } from '../../desktop/shared/china-time'
 import { type ClassroomMode, MODE_NAMES, MODES, readMode } from '../../desktop/shared/classroom-modes'
+import { LESSON_MS } from '../../desktop/shared/lesson-length'
 import { failure, type Outcome } from '../../desktop/shared/outcome'
 import { text } from '../../desktop/shared/read'
 import { type CommandMessage, parseRemoteCommandContent } from '../../remote-control/shared/command-content'
@@ -170,6 +171,9 @@ export function createClassroomScheduler(
       const hasLasted = clock.steadyNow() >= Number(scheduleOf(run)?.endsAt)
       return now >= times.endAt || (now < times.startAt && hasLasted)
     }
+    // A class that reads from slides minimises its session. After a lesson nobody comes back to it, and it hears other lessons.
+    const { mode, minimizedAt } = run
+    if (mode !== 'study' && minimizedAt !== undefined && clock.steadyNow() - minimizedAt >= LESSON_MS) return true
     // A session without a set end that is left over from yesterday is in nobody's use.
     const lasted = clock.steadyNow() - run.openedAt
     return lasted > LONGEST_EVENING_MS && chinaDate(now - lasted) !== chinaDate(now)

@@ -36,6 +36,8 @@ export interface Run {
   openedAt: number
   /** The class sees it, or it listens in silence. Before that it is only being prepared. */
   isPresented: boolean
+  /** In steady time: since when its window is minimised. */
+  minimizedAt?: number
   /** False when the page cannot be shown. */
   loaded: Promise<boolean>
 }
@@ -103,6 +105,7 @@ export function createSessionWindow(
   })
 
   function look(): void {
+    if (run) run.minimizedAt = run.window.isMinimized() ? (run.minimizedAt ?? clock.steadyNow()) : undefined
     const isShown = !!run?.isPresented && run.runMode === 'window' && run.window.isVisible() && !run.window.isMinimized()
     const isTaken = isShown && !!run && (run.window.isFullScreen() || run.window.isMaximized())
     if (isTaken !== isScreenTaken) {
