@@ -106,7 +106,7 @@ export function startClient(start: ClientStart) {
     welcome,
     widgets,
   })
-  const questions = join(createQuestions, { connection, wallpaper, widgets })
+  const questions = join(createQuestions, { connection, confirmations, wallpaper, widgets })
   join(createAiAssistant, { connection })
   join(createPaperGrading, { connection, classData, mainWindow, questions, remoteControl })
   join(createQuiz, { start, connection, classData, mainWindow, questions, widgets })

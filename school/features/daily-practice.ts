@@ -26,6 +26,8 @@ const stemOf = ({ point, html = '', text }: SampleQuestion) => (point === AS_TYP
 /** What a class practises with every day. */
 export function dailyPractice({ snapshots, routes, next, now, pupils, points }: Ground) {
   const packs = new Map<string, Pack>()
+  /** Results by the keys that came with the answers: what comes twice counts once. */
+  const results = new Map<string, object>()
 
   snapshots({
     dailyCatalog: () => ({
@@ -81,8 +83,9 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
       const pack = packs.get(part.pack ?? '')
       if (pack?.classId !== classId) return refuse(404, '题组已过期，请重新生成')
       const studentId = firstText(body, 'studentId')
-      const before = pack.attempts.get(studentId)
-      if (studentId && before) return ok({ ...before, reused: true })
+      const idempotencyKey = firstText(body, 'idempotencyKey')
+      const before = results.get(idempotencyKey) ?? (studentId && pack.attempts.get(studentId))
+      if (before) return ok({ ...before, reused: true })
       const answers = list(fields(body).answers)
       const isScored = pack.mode !== 'practice'
       const details = pack.questions.map(({ id, question }) => {
@@ -103,6 +106,7 @@ export function dailyPractice({ snapshots, routes, next, now, pupils, points }: 
       if (pupil && pointsAwarded) points.give(pupil.name, pointsAwarded, classId)
       const result = { correctCount, scorableCount: isScored ? details.length : 0, pointsAwarded, details }
       pack.attempts.set(studentId, result)
+      results.set(idempotencyKey, result)
       return ok({ ...result, reused: false })
     },
 

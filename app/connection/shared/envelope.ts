@@ -1,4 +1,5 @@
 import { fields, firstText, isFields } from '../../desktop/shared/read'
+import type { SchoolAnswer } from './school-answer'
 
 /** An answer of the school, as far as it matters here. */
 type HttpReply = { status: number; body: unknown }
@@ -34,6 +35,13 @@ export const isOthersRefusal = ({ status, body, bySchool = isFields(body) }: Ref
 /** Whether the same may be taken a little later: the server has too much to do or is out of order, or it was never asked. */
 export const isRefusalForNow = (refusal: Refusal) =>
   refusal.status === 408 || refusal.status === 429 || refusal.status >= 500 || isOthersRefusal(refusal)
+
+/**
+ * Whether the school was asked, and its failure says nothing of what it was told: it has too much to do or wants a new login, or
+ * another one has answered for it.
+ */
+export const isFailureForNow = (failed: Extract<SchoolAnswer, { success: false }>) =>
+  failed.cause === 'unconfirmed' || (failed.cause === 'refused' && (isRefusalForNow(failed) || failed.status === 401 || !failed.bySchool))
 
 /**
  * Whether a web page has come in place of a file: the log-in page of a school's network answers for any address. Some servers call

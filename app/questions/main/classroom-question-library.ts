@@ -89,7 +89,7 @@ export interface LibraryNeeds {
 const isNumeric = (value: string) => /^[1-9]\d{0,19}$/.test(value)
 
 /** Thrown when the school has not answered, or cannot now. A question that this PC has copied can be used then. */
-class SchoolAway extends Refusal {}
+export class SchoolAway extends Refusal {}
 
 export function createClassroomQuestionLibrary({ clock, connection, fetchPicture, folder }: LibraryNeeds): ClassroomQuestionLibrary {
   let scope: Scope | undefined

@@ -1,5 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
+import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
+import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import { type BackgroundFile, createBackgroundFile } from '../../desktop/main/background-file'
 import { createClassFiles } from '../../desktop/main/class-files'
 import type { Core } from '../../desktop/main/core'
@@ -8,7 +11,7 @@ import { jsonPieces } from '../../desktop/main/json-in-turns'
 import { outcomeOf } from '../../desktop/main/told'
 import { assign } from '../../desktop/shared/assign'
 import { chinaDate } from '../../desktop/shared/china-time'
-import { orThrow, refuse } from '../../desktop/shared/outcome'
+import { failure, orThrow, refuse } from '../../desktop/shared/outcome'
 import { fields, firstText, list, text } from '../../desktop/shared/read'
 import { pictureSources } from '../../question-text/shared/markup'
 import type { Attempt } from '../shared/channels'
@@ -26,7 +29,9 @@ import {
 } from '../shared/daily-practice'
 import type { PaperGradingIntent } from '../shared/grading-intent'
 import type { ClassLibrary, LibraryExercise } from '../shared/question-library'
+import { SchoolAway } from './classroom-question-library'
 import { loginOf } from './dynamic-desktop-questions'
+import { createHandedIn, type HandedIn, type TeachersPack } from './handed-in'
 import { picturesForGrading } from './pictures-for-model'
 import type { ClassroomQuestionLibrary } from './questions'
 import type { FetchPicture } from './school-pictures'
@@ -62,6 +67,7 @@ export interface DailyPracticeNeeds {
   /** Where the last pack of each class is kept. */
   folder: string
   connection: Connection
+  confirmations: Pick<Confirmations, 'keep'>
   library: ClassroomQuestionLibrary
   fetchPicture: FetchPicture
   /** Whether pupils' work on a question can be graded here. */
@@ -71,9 +77,10 @@ export interface DailyPracticeNeeds {
 /** The class's practice of the day: with questions of the school's public bank, or of the class's own libraries. */
 export function createDailyPractice(
   { channels, senders, clock, quit, quickActions, pictures }: Core,
-  { folder, connection, library, fetchPicture, canGrade }: DailyPracticeNeeds,
+  { folder, connection, confirmations, library, fetchPicture, canGrade }: DailyPracticeNeeds,
 ) {
   const { own, close } = createClassFiles({ folder, connection, open })
+  const handIn = createHandedIn({ confirmations, send })
   let exercise: Exercise | undefined
 
   function open(path: string): Kept {
@@ -143,15 +150,34 @@ export function createDailyPractice(
     return kept.pictures[place] ?? (await fetchPicture(place))?.url ?? null
   }
 
-  async function submit(packId: string, { classId, studentId, answers, durationSeconds }: Attempt, idempotencyKey: string) {
-    const path = `/daily-challenge/packs/${encodeURIComponent(packId)}/attempts`
+  /** Sends a practice to the school, which makes a pack of its own from a teacher's questions first. */
+  async function send(practice: HandedIn): Promise<SchoolAnswer> {
+    const { classId, studentId, answers, idempotencyKey, durationSeconds, teachersPack } = practice
+    if (teachersPack) {
+      const made = await makeTeachersPack(teachersPack)
+      if (!made.success) return made
+      // The answers may have to be sent again, to the same pack.
+      practice.packId = firstText(made.data, 'id')
+      practice.teachersPack = undefined
+    }
+    const path = `/daily-challenge/packs/${encodeURIComponent(practice.packId)}/attempts`
     const body = { classId, studentId, answers, idempotencyKey, durationSeconds }
-    const answer = await connection.request({ method: 'POST', path, body, classId })
-    // The attempt may be sent again: for a second one, the school returns the result of the first.
-    if (!answer.success && answer.cause === 'unconfirmed') refuse('没有收到学校的确认，请再提交一次')
-    const result = readAttemptResult(orThrow(answer).data)
+    return connection.request({ method: 'POST', path, body, classId })
+  }
+
+  async function submit(practice: HandedIn): Promise<DailyAttemptResult> {
+    // Among what another class has handed in, it would never be sent.
+    if (practice.classId !== text(connection.classId())) refuse(OTHER_CLASS)
+    const result = readAttemptResult(practice.mode === 'quiz' ? await handIn(practice) : await lookUp(practice))
     explained = new Set(result.details.flatMap(({ solution }) => pictureSources(solution)))
     return result
+  }
+
+  /** Asks for the right answers, which a class wants to see now or not at all. */
+  async function lookUp(practice: HandedIn): Promise<unknown> {
+    const answer = await send(practice)
+    if (!answer.success && answer.cause === 'unconfirmed') refuse('没有收到学校的确认，请再提交一次')
+    return orThrow(answer).data
   }
 
   // ---- The class's own libraries ----
@@ -223,44 +249,56 @@ export function createDailyPractice(
     const current = exercise
     const isSame = () => exercise === current && current?.login === loginOf(connection)
     if (!current || current.pack.id !== attempt.packId || !isSame()) refuse('班级或题库来源已变化，请重新选题。')
-    const details: DailyReviewDetail[] = []
-    for (const [index, before] of current.questions.entries()) {
-      const question = await library.patiently.readExercise(before.id)
-      if (!isSame()) refuse('班级或题目已变化，请重新选题')
-      if (contentOf(question) !== contentOf(before)) refuse('教师题目已更新，请重新选题')
-      const { correctAnswer, solution } = question
-      const scorable = current.pack.mode === 'quiz' && !sameAnswer(correctAnswer, '')
-      const correct = scorable ? sameAnswer(attempt.answers[index]?.answer ?? '', correctAnswer) : null
-      details.push({ questionId: before.id, scorable, correct, correctAnswer, solution })
-    }
-    if (attempt.record) return { result: await record(current, attempt, isSame) }
+    const details = await compare(current, attempt, isSame).catch((error) => {
+      // What a pupil has answered counts all the same, once the school is back.
+      if (attempt.record && attempt.mode === 'quiz' && error instanceof SchoolAway) return []
+      throw error
+    })
+    if (attempt.record) return { result: await record(current, attempt) }
     const count = (is: (detail: DailyReviewDetail) => boolean) => details.filter(is).length
     const correctCount = count(({ correct }) => correct === true)
     return { result: { correctCount, scorableCount: count(({ scorable }) => scorable), pointsAwarded: 0, reused: false, details } }
   }
 
-  /** Has the school keep the result. For that, the school makes a pack of its own from the same questions. */
-  async function record(current: Exercise, attempt: Attempt, isSame: () => boolean): Promise<DailyAttemptResult> {
+  /** Compares the answers with the right ones, unless the questions have changed at the school meanwhile. */
+  async function compare({ pack, questions }: Exercise, { answers }: Attempt, isSame: () => boolean): Promise<DailyReviewDetail[]> {
+    const details: DailyReviewDetail[] = []
+    for (const [index, before] of questions.entries()) {
+      const question = await library.patiently.readExercise(before.id)
+      if (!isSame()) refuse('班级或题目已变化，请重新选题')
+      if (contentOf(question) !== contentOf(before)) refuse('教师题目已更新，请重新选题')
+      const { correctAnswer, solution } = question
+      const scorable = pack.mode === 'quiz' && !sameAnswer(correctAnswer, '')
+      const correct = scorable ? sameAnswer(answers[index]?.answer ?? '', correctAnswer) : null
+      details.push({ questionId: before.id, scorable, correct, correctAnswer, solution })
+    }
+    return details
+  }
+
+  /** Has the school keep the result. */
+  function record(current: Exercise, attempt: Attempt): Promise<DailyAttemptResult> {
+    const { pack, library: source, teacherId, recordKeys } = current
     const { classId, studentId } = attempt
-    const { pack, teacherId, library: source, recordKeys } = current
     const questions = current.questions.map(({ id }) => {
-      const [, , , , paperId, questionId, position] = id.split(':')
+      const [, , , , paperId = '', questionId = '', position] = id.split(':')
       return { paperId, questionId, ...(position && { position: Number(position.slice(1)) }) }
     })
-    const body = { classId, mode: pack.mode, library: source, ...(source === 'mine' && { teacherId }), questions }
-    const answer = await connection.request({ method: 'POST', path: '/daily-challenge/teacher-packs', body, classId })
-    if (!answer.success) refuse(`保存成绩暂不可用：${answer.message}。也可取消“保存成绩与积分”后仅查看结果。`)
-    const { id, source: kept, questions: named } = fields(answer.data)
-    const isTheirs = fields(kept).kind === 'teacher' && list(named).length === questions.length
-    if (!isTheirs || !list(named).every((question, index) => firstText(question, 'id') === questions[index]?.questionId)) {
-      refuse('服务器返回的题目来源不一致，请重新选题')
-    }
-    if (!isSame()) refuse('班级或题目已变化，请重新选题')
     const owner = studentId ?? 'class'
-    const key = recordKeys.get(owner) ?? `${classId}-teacher-${randomUUID()}`
-    recordKeys.set(owner, key)
-    const answers = questions.map(({ questionId = '' }, index) => ({ questionId, answer: attempt.answers[index]?.answer ?? '' }))
-    return submit(text(id), { ...attempt, answers }, key)
+    const idempotencyKey = recordKeys.get(owner) ?? `${classId}-teacher-${randomUUID()}`
+    recordKeys.set(owner, idempotencyKey)
+    const answers = questions.map(({ questionId }, index) => ({ questionId, answer: attempt.answers[index]?.answer ?? '' }))
+    const teachersPack = { classId, mode: pack.mode, library: source, ...(source === 'mine' && { teacherId }), questions }
+    return submit({ ...attempt, answers, idempotencyKey, teachersPack })
+  }
+
+  async function makeTeachersPack(body: TeachersPack): Promise<SchoolAnswer> {
+    const answer = await connection.request({ method: 'POST', path: '/daily-challenge/teacher-packs', body, classId: body.classId })
+    if (!answer.success) return { ...answer, message: `保存成绩暂不可用：${answer.message}。也可取消“保存成绩与积分”后仅查看结果。` }
+    const { source, questions } = fields(answer.data)
+    const named = list(questions).map((question) => firstText(question, 'id'))
+    const wanted = body.questions.map(({ questionId }) => questionId)
+    if (fields(source).kind === 'teacher' && isDeepStrictEqual(named, wanted)) return answer
+    return { ...failure('服务器返回的题目来源不一致，请重新选题'), data: undefined, status: 200, cause: 'refused', bySchool: true }
   }
 
   /** Hands a question of the pack to where pupils' work is graded. */
@@ -293,8 +331,8 @@ export function createDailyPractice(
   channels.answer('submit-daily-attempt', isPractice, (attempt) =>
     outcomeOf(async () => {
       const { classId, packId, studentId } = attempt
-      const key = [classId, packId, studentId ?? 'class', clock.now(), randomUUID().slice(0, 8)].join('-')
-      return { result: await submit(packId, attempt, key) }
+      const idempotencyKey = [classId, packId, studentId ?? 'class', clock.now(), randomUUID().slice(0, 8)].join('-')
+      return { result: await submit({ ...attempt, idempotencyKey }) }
     }),
   )
   channels.answer('practice-library-status', isPractice, () => outcomeOf(async () => ({ context: await library.status() })))

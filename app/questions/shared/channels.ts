@@ -7,6 +7,9 @@ import type { PaperView } from './teacher-paper'
 
 /** Answers to questions of a pack, by their ids, and for whom they count. */
 export type Attempt = {
+  /** Names the work of one pupil, or of the class. Handed in again, it takes the place of what the school has not got yet. */
+  id: string
+  mode: PracticeMode
   classId: string
   packId: string
   /** Null when the class has answered as one. */

@@ -3,7 +3,7 @@ import type { Attendance } from '../../attendance/main'
 import { type DayPart, dayPart, isSamePart, type RecordsNow } from '../../attendance/shared/records-now'
 import type { Confirmations } from '../../confirmations/main'
 import type { Connection } from '../../connection/main/connection'
-import { isRefusalForNow } from '../../connection/shared/envelope'
+import { isFailureForNow } from '../../connection/shared/envelope'
 import type { SchoolAnswer, SchoolFailure } from '../../connection/shared/school-answer'
 import type { Clock } from '../../desktop/main/clock'
 import { oneAtATime } from '../../desktop/main/one-at-a-time'
@@ -153,7 +153,7 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
         const answer = isUnconfirmed ? UNCONFIRMED : await connection.register('/attendance/record', record, '提交智能考勤失败')
         // A phone may register somebody while the roll goes out: whoever follows is compared anew.
         newest = undefined
-        if (answer.success || !isForNow(answer)) return answer
+        if (answer.success || !isFailureForNow(answer)) return answer
         // The school's list shows whether a lost answer was a yes, but it does not have the records of a test.
         const isUnclear = answer.cause === 'unconfirmed' && text(sessionType) !== ''
         if (isUnclear || refusals >= MOST_REFUSALS) return { ...answer, cause: 'refused' }
@@ -230,9 +230,5 @@ const notSent = (cause: SchoolFailure): SchoolFailed => ({ success: false, messa
 
 /** Stands for the answer about somebody whom the school may have already. Asked once more, it would have them twice. */
 const UNCONFIRMED = { ...notSent('unconfirmed'), message: '没有收到学校的确认，请先核对记录' }
-
-/** Whether a failure says nothing of the pupil: the school has too much to do, wants a new login, or another one has answered for it. */
-const isForNow = (failed: SchoolFailed) =>
-  failed.cause === 'unconfirmed' || (failed.cause === 'refused' && (isRefusalForNow(failed) || failed.status === 401 || !failed.bySchool))
 
 const successOf = ({ saved, skipped }: Roll) => `手动考勤已提交 ${saved} 条${skipped ? `，跳过 ${skipped} 条未确认记录` : ''}`

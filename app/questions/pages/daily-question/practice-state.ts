@@ -41,6 +41,8 @@ export interface PracticeState {
   /** Which question of the pack is on view. */
   index: number
   answers: Map<string, PracticeAnswer>
+  /** Names the answers of one pupil, or of the class, whenever they are handed in. */
+  attemptId: string
   /** The answers were handed in, and the school has not taken them yet. */
   isHandedIn: boolean
   /** When the pack was opened, by the page's own time. */
@@ -70,6 +72,7 @@ export const newPractice = (): PracticeState => ({
   canGrade: false,
   index: 0,
   answers: new Map(),
+  attemptId: '',
   isHandedIn: false,
   startedAt: 0,
   teacherId: '',
@@ -146,8 +149,10 @@ export function wantedPack({ mode, filter }: PracticeState): DailyPackFilter {
 export const openQuestions = ({ pack, answers }: PracticeState): number =>
   pack?.questions.filter(({ id }) => isEmptyAnswer(answers.get(id))).length ?? 0
 
-export function attemptOf({ classId, filter, answers, startedAt }: PracticeState, pack: DailyPack, now: number): Attempt {
+export function attemptOf({ attemptId, classId, filter, answers, startedAt }: PracticeState, pack: DailyPack, now: number): Attempt {
   return {
+    id: attemptId,
+    mode: pack.mode,
     classId,
     packId: pack.id,
     studentId: pack.mode === 'practice' ? null : filter.studentId || null,

@@ -74,7 +74,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     say('请选择练习范围。')
   }
 
-  /** Ends what was left open on an earlier day. */
+  /** Ends what was left open: nobody has come back to it, or another day has begun. */
   function forget(): void {
     if (!state.pack && !state.filter.studentId) return
     // A question that nobody has answered was about that practice.
@@ -147,7 +147,10 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     })
   }
 
-  /** Says who answers. Only people know whether the answers that are there are his: somebody may have picked a wrong name first. */
+  /**
+   * Says who answers. Only people know whether the answers that are there are his: somebody may have picked a wrong name first. What the
+   * one before has handed in is on its way to the school.
+   */
   async function changePupil(studentId: string): Promise<void> {
     const { pack } = state
     const answered = pack?.mode === 'quiz' ? pack.questions.length - openQuestions(state) : 0
@@ -159,9 +162,11 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
         beginAnswers()
         state.notice = { text: '换人作答，从第1题开始。', tone: '' }
       }
-    } else state.startedAt = performance.now()
+    } else assign(state, newAttempt())
     state.filter.studentId = studentId
-    draw()
+    // Until now the answers wait for the school under a wrong name.
+    if (state.isHandedIn) void handIn()
+    else draw()
   }
 
   function called(studentId: string): string {
@@ -255,7 +260,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
 
   function beginAnswers(): void {
     ground++
-    assign(state, { isBusy: false, isHandedIn: false, answers: new Map(), index: 0, startedAt: performance.now() })
+    assign(state, { isBusy: false, answers: new Map(), index: 0, ...newAttempt() })
   }
 
   function goTo(index: number): void {
@@ -273,9 +278,14 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     const { pack } = state
     if (!pack || state.isBusy) return
     const open = openQuestions(state)
+    if (pack.mode === 'quiz' && open && !(await askConfirm(`还有 ${open} 道题未作答，仍然提交吗？`))) return
+    if (state.pack === pack) await handIn()
+  }
+
+  async function handIn(): Promise<void> {
+    const { pack } = state
+    if (!pack || state.isBusy) return
     const isPractice = pack.mode === 'practice'
-    if (!isPractice && open && !(await askConfirm(`还有 ${open} 道题未作答，仍然提交吗？`))) return
-    if (state.pack !== pack) return
     assign(state, { isBusy: true, isHandedIn: true })
     say(pack.isTeachers ? '正在核对题目…' : isPractice ? '正在读取参考答案…' : '正在提交并判分…')
     const attempt = attemptOf(state, pack, performance.now())
@@ -338,3 +348,10 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     forgetPupil,
   }
 }
+
+/** Whoever answers from now on has handed in nothing yet, and his time begins. */
+const newAttempt = () => ({
+  attemptId: `${Date.now()}-${Math.random().toString(36).slice(2, 12)}`,
+  isHandedIn: false,
+  startedAt: performance.now(),
+})
