@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { createFakeConnection } from '../../../test/fake-connection'
 import { createKeptQueue } from '../../confirmations/main/kept-queue'
 import type { Connection } from '../../connection/main/connection'
@@ -23,7 +24,7 @@ function openClass(context: TestContext) {
     for (const run of stop.splice(0)) run()
   }
   context.after(end)
-  const room = { classId: 7, answers: {} as Record<string, SchoolAnswer>, sent: [] as string[] }
+  const room = { classId: 7, answers: {} as Record<string, SchoolAnswer | Promise<SchoolAnswer>>, sent: [] as string[] }
 
   function start() {
     const connection = { ...pc, classId: () => room.classId } as unknown as Connection
@@ -36,9 +37,9 @@ function openClass(context: TestContext) {
         return room.answers[pupil] ?? taken(pupil)
       },
     })
-    return (studentId: string, answer = 'B') =>
+    return (studentId: string, answer = 'B', id = `of ${studentId}`) =>
       handIn({
-        ...{ id: `of ${studentId}`, mode: 'quiz', classId: '7', packId: '12', studentId, idempotencyKey: `${studentId}-${answer}` },
+        ...{ id, mode: 'quiz', classId: '7', packId: '12', studentId, idempotencyKey: `${studentId}-${answer}` },
         ...{ answers: [{ questionId: 'q1', answer }], durationSeconds: 60 },
       })
   }
@@ -50,7 +51,7 @@ function openClass(context: TestContext) {
       for (let passed = 0; passed < minutes; passed += 0.5) {
         await pc.clock.advance(MINUTE / 2)
         // What is written to the disk meanwhile.
-        await new Promise((resolve) => setTimeout(resolve, 20))
+        await wait(20)
       }
       return room.sent
     },
@@ -86,4 +87,31 @@ test('what a class has handed in waits for this class, also through a restart', 
   assert.deepEqual(await sentIn(2), [])
   room.classId = 7
   assert.deepEqual(await sentIn(2), ['王一诺B'])
+})
+
+test('whoever hands in while others are on their way gets his own result, and only the last of several names is sent', async (context) => {
+  const { room, start, sentIn } = openClass(context)
+  const handIn = start()
+  let arrive = (_answer: SchoolAnswer) => {}
+  const onItsWay = () =>
+    new Promise<SchoolAnswer>((resolve) => {
+      arrive = resolve
+    })
+  room.answers = { 李沐辰: failed(502), 王一诺: failed(502) }
+  await assert.rejects(handIn('李沐辰'))
+  await assert.rejects(handIn('王一诺'))
+  room.answers = { 李沐辰: onItsWay() }
+  assert.deepEqual(await sentIn(1), ['李沐辰B'])
+  const corrected = handIn('陈思远', 'B', 'of 王一诺')
+  arrive(taken('李沐辰'))
+  assert.equal(await corrected, '陈思远')
+
+  room.answers = { 张雨桐: onItsWay() }
+  const first = assert.rejects(handIn('张雨桐'))
+  while (!room.sent.includes('张雨桐B')) await wait(5)
+  const second = handIn('赵子墨')
+  arrive(failed(502))
+  await first
+  assert.equal(await second, '赵子墨')
+  assert.deepEqual(room.sent, ['李沐辰B', '陈思远B', '张雨桐B', '赵子墨B'])
 })

@@ -41,7 +41,7 @@ export interface HandedInNeeds {
 /** Brings practices to the school that were handed in: at once, or when it can be reached again, whoever is at the board by then. */
 export function createHandedIn({ confirmations, send }: HandedInNeeds) {
   /** The practice for whose result somebody waits, and what the school has said to it. */
-  let awaited: { id: string; answer?: SchoolAnswer } | undefined
+  let awaited: { practice: HandedIn; answer?: SchoolAnswer } | undefined
   const queue = confirmations.keep<HandedIn>({
     name: 'daily-practice',
     isWhole: ({ classId, packId, answers, idempotencyKey, teachersPack }) =>
@@ -52,7 +52,8 @@ export function createHandedIn({ confirmations, send }: HandedInNeeds) {
   })
 
   async function sendInTurn(practice: HandedIn): Promise<SchoolAnswer> {
-    const own = awaited?.id === practice.id ? awaited : undefined
+    // An earlier version of it may bear a wrong name.
+    const own = awaited?.practice === practice ? awaited : undefined
     if (awaited && !own) return LATER
     const answer = await send(practice)
     if (own) own.answer = answer
@@ -68,10 +69,10 @@ export function createHandedIn({ confirmations, send }: HandedInNeeds) {
 
   /** Hands a practice in, and returns what the school says to it. Throws, in words for people, when the school has not taken it yet. */
   return async function handIn(practice: HandedIn): Promise<unknown> {
-    const own: typeof awaited = { id: practice.id }
+    const own: typeof awaited = { practice }
     awaited = own
     const { queued } = await queue.add(practice).finally(() => {
-      awaited = undefined
+      if (awaited === own) awaited = undefined
     })
     const { answer } = own
     // The school has just got an earlier version of it, and says now what that has come to.
