@@ -76,11 +76,19 @@ export interface DailyPracticeNeeds {
 
 /** The class's practice of the day: with questions of the school's public bank, or of the class's own libraries. */
 export function createDailyPractice(
-  { channels, senders, clock, quit, quickActions, pictures }: Core,
+  { channels, senders, announcer, clock, quit, quickActions, pictures }: Core,
   { folder, connection, confirmations, library, fetchPicture, canGrade }: DailyPracticeNeeds,
 ) {
   const { own, close } = createClassFiles({ folder, connection, open })
-  const handIn = createHandedIn({ confirmations, send })
+  const isPractice = senders.page('daily-question')
+  const handIn = createHandedIn({
+    confirmations,
+    send,
+    ended({ id, studentId }, answer) {
+      const outcome = answer.success ? { success: true as const, result: readResult(answer.data, explained) } : failure(answer.message)
+      announcer.pushToPages(isPractice, 'practice-ended', { id, studentId, outcome })
+    },
+  })
   let exercise: Exercise | undefined
 
   function open(path: string): Kept {
@@ -134,8 +142,14 @@ export function createDailyPractice(
     if (characters) void kept.file.save()
   }
 
-  /** The pictures in the solutions that came with the last result. */
+  /** The pictures in the solutions that came with the last result, and with late ones since. */
   let explained: ReadonlySet<string> = new Set()
+
+  function readResult(data: unknown, others: Iterable<string> = []): DailyAttemptResult {
+    const result = readAttemptResult(data)
+    explained = new Set([...others, ...result.details.flatMap(({ solution }) => pictureSources(solution))])
+    return result
+  }
 
   /** Gives the page a picture, if it belongs to one of the class's packs, or to the solutions of the last result. */
   async function picture(asked: unknown): Promise<string | null> {
@@ -168,9 +182,7 @@ export function createDailyPractice(
   async function submit(practice: HandedIn): Promise<DailyAttemptResult> {
     // Among what another class has handed in, it would never be sent.
     if (practice.classId !== text(connection.classId())) refuse(OTHER_CLASS)
-    const result = readAttemptResult(practice.mode === 'quiz' ? await handIn(practice) : await lookUp(practice))
-    explained = new Set(result.details.flatMap(({ solution }) => pictureSources(solution)))
-    return result
+    return readResult(practice.mode === 'quiz' ? await handIn(practice) : await lookUp(practice))
   }
 
   /** Asks for the right answers, which a class wants to see now or not at all. */
@@ -322,7 +334,6 @@ export function createDailyPractice(
     return questionImages ? { question: named, questionImages } : { question }
   }
 
-  const isPractice = senders.page('daily-question')
   channels.answer('generate-daily-pack', isPractice, (wanted) =>
     outcomeOf(async () => ({ ...(await generate(wanted)), canGrade: canGrade() })),
   )

@@ -24,7 +24,12 @@ function openClass(context: TestContext) {
     for (const run of stop.splice(0)) run()
   }
   context.after(end)
-  const room = { classId: 7, answers: {} as Record<string, SchoolAnswer | Promise<SchoolAnswer>>, sent: [] as string[] }
+  const room = {
+    classId: 7,
+    answers: {} as Record<string, SchoolAnswer | Promise<SchoolAnswer>>,
+    sent: [] as string[],
+    ended: [] as string[],
+  }
 
   function start() {
     const connection = { ...pc, classId: () => room.classId } as unknown as Connection
@@ -36,6 +41,7 @@ function openClass(context: TestContext) {
         room.sent.push(`${pupil}${answers[0]?.answer}`)
         return room.answers[pupil] ?? taken(pupil)
       },
+      ended: ({ studentId }, { success }) => void room.ended.push(`${studentId} ${success}`),
     })
     return (studentId: string, answer = 'B', id = `of ${studentId}`) =>
       handIn({
@@ -70,9 +76,11 @@ test('whoever is at the board gets the result first, and what the school could n
   assert.equal(await handIn('李沐辰'), '李沐辰')
   assert.deepEqual(room.sent, ['王一诺A', '王一诺B', '陈思远B', '张雨桐B', '李沐辰B'])
   assert.deepEqual([...new Set(await sentIn(2))], ['王一诺B', '陈思远B'])
+  assert.deepEqual(room.ended, [])
   room.answers = { 王一诺: failed(404) }
   assert.deepEqual(await sentIn(2), ['王一诺B', '陈思远B'])
   assert.deepEqual(await sentIn(2), [])
+  assert.deepEqual(room.ended, ['王一诺 false', '陈思远 true'])
 })
 
 test('what a class has handed in waits for this class, also through a restart', async (context) => {

@@ -36,10 +36,12 @@ export interface HandedInNeeds {
   confirmations: Pick<Confirmations, 'keep'>
   /** The same practice may be sent more than once. */
   send: (practice: HandedIn) => Promise<SchoolAnswer>
+  /** Called with the school's last word on a practice that it could not take when it was handed in. */
+  ended: (practice: HandedIn, answer: SchoolAnswer) => void
 }
 
 /** Brings practices to the school that were handed in: at once, or when it can be reached again, whoever is at the board by then. */
-export function createHandedIn({ confirmations, send }: HandedInNeeds) {
+export function createHandedIn({ confirmations, send, ended }: HandedInNeeds) {
   /** The practice for whose result somebody waits, and what the school has said to it. */
   let awaited: { practice: HandedIn; answer?: SchoolAnswer } | undefined
   const queue = confirmations.keep<HandedIn>({
@@ -57,13 +59,15 @@ export function createHandedIn({ confirmations, send }: HandedInNeeds) {
     if (awaited && !own) return LATER
     const answer = await send(practice)
     if (own) own.answer = answer
-    // Nobody reads the result of an earlier practice, and its right answers are not for the disk.
-    if (answer.success) return { ...answer, data: undefined }
-    if (answer.cause === 'left' || answer.cause === 'unreachable') return answer
-    practice.refusals = (practice.refusals ?? 0) + 1
-    // One that the school cannot take just now keeps back no other.
-    if (isFailureForNow(answer) && practice.refusals < MOST_REFUSALS) return LATER
-    console.warn('[practice] the school does not take what was handed in:', answer.message)
+    if (!answer.success) {
+      if (answer.cause === 'left' || answer.cause === 'unreachable') return answer
+      practice.refusals = (practice.refusals ?? 0) + 1
+      // One that the school cannot take just now keeps back no other.
+      if (isFailureForNow(answer) && practice.refusals < MOST_REFUSALS) return LATER
+      console.warn('[practice] the school does not take what was handed in:', answer.message)
+    }
+    if (!own) ended(practice, answer)
+    // It waits no longer, and its right answers are not for the disk.
     return { success: true, message: '', data: undefined, body: {}, answeredAt: 0 }
   }
 

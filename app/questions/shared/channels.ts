@@ -18,6 +18,9 @@ export type Attempt = {
   durationSeconds: number
 }
 
+/** The school's last word on an attempt that it could not take when it was handed in. */
+export type LateAttempt = Pick<Attempt, 'id' | 'studentId'> & { outcome: Outcome<{ result: DailyAttemptResult }> }
+
 type Library = { classId: string; library: ClassLibrary; teacherId: string }
 
 /** The state of the display of questions, and whether the wallpaper is there to show them. */
@@ -103,6 +106,7 @@ declare module '../../desktop/shared/channels' {
      */
     'dynamic-desktop-question-updated': (revision: number) => void
     'teacher-paper-updated': () => void
+    'practice-ended': (late: LateAttempt) => void
     /** To the windows that fill the screen with questions: banners cover so many pixels at the top. */
     'question-top-covered': (height: number) => void
     /** The window was asked for again, perhaps for another question: read what it is for. */

@@ -5,7 +5,8 @@ import { failure, type Outcome } from '../../../desktop/shared/outcome'
 import { ask } from '../../../page-kit/channels'
 import { askConfirm } from '../../../page-kit/dialogs'
 import { pause } from '../../../page-kit/pause'
-import { type DailyPack, type PracticeMode, type PracticeSource, readCatalog } from '../../shared/daily-practice'
+import type { LateAttempt } from '../../shared/channels'
+import { type DailyAttemptResult, type DailyPack, type PracticeMode, type PracticeSource, readCatalog } from '../../shared/daily-practice'
 import { createLibraryDialog } from './library-dialog'
 import {
   attemptOf,
@@ -77,8 +78,7 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
   /** Ends what was left open: nobody has come back to it, or another day has begun. */
   function forget(): void {
     if (!state.pack && !state.filter.studentId) return
-    // A question that nobody has answered was about that practice.
-    for (const dialog of document.querySelectorAll('dialog')) dialog.close()
+    closeDialogs()
     leave()
   }
 
@@ -156,7 +156,8 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     const answered = pack?.mode === 'quiz' ? pack.questions.length - openQuestions(state) : 0
     if (answered) {
       const before = ground
-      const isOwnWork = await askConfirm(`已经答了${answered}题，是${called(studentId)}答的吗？`, { yes: '是，接着答', no: '不是，从头答' })
+      const yes = state.isHandedIn ? '是，再交一次' : '是，接着答'
+      const isOwnWork = await askConfirm(`已经答了${answered}题，是${called(studentId)}答的吗？`, { yes, no: '不是，从头答' })
       if (before !== ground) return draw()
       if (!isOwnWork) {
         beginAnswers()
@@ -294,14 +295,25 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
       : ask('submit-daily-attempt', attempt)
     // Pupils' answers stay in the page: they can be sent again.
     const failed = pack.isTeachers ? '' : '提交失败，答案仍保留在本机：'
-    await whileSame(
-      sent,
-      ({ result }) => {
-        assign(state, { stage: 'result', result, isHandedIn: false })
-        say(outcomeOf(pack, result, state.isRecorded), 'success')
-      },
-      failed,
-    )
+    await whileSame(sent, ({ result }) => showResult(pack, result, state.isRecorded), failed)
+  }
+
+  function showResult(pack: DailyPack, result: DailyAttemptResult, isRecorded: boolean): void {
+    assign(state, { stage: 'result', result, isHandedIn: false })
+    say(outcomeOf(pack, result, isRecorded), 'success')
+  }
+
+  /** Takes note of what has become of answers that had to wait for the school. */
+  function takeLate({ id, studentId, outcome }: LateAttempt): void {
+    const isOnView = id === state.attemptId && state.isHandedIn
+    // They are being handed in anew, perhaps under another name.
+    if (isOnView && state.isBusy) return
+    if (!outcome.success) say(`${called(studentId ?? '')}的练习没有交上：${outcome.message}`, 'error')
+    else if (isOnView && state.pack) {
+      ground++
+      closeDialogs()
+      showResult(state.pack, outcome.result, true)
+    }
   }
 
   /** Takes the question on view to where pupils' work is graded. */
@@ -342,11 +354,17 @@ export function createPractice({ chooseIn, draw }: { chooseIn: HTMLDialogElement
     },
     sayIsLast: () => say('已到最后一题，请检查题号后提交。'),
     submit,
+    takeLate,
     grade,
     leave,
     forget,
     forgetPupil,
   }
+}
+
+/** A question that nobody has answered was about what the page has shown before. */
+function closeDialogs(): void {
+  for (const dialog of document.querySelectorAll('dialog')) dialog.close()
 }
 
 /** Whoever answers from now on has handed in nothing yet, and his time begins. */
