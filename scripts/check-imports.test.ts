@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { findWrongImports, importsOf } from './check-imports'
+import { findUnjoined, findWrongImports, importsOf } from './check-imports'
 
 test('a feature that uses one below it is found, in each way to import', () => {
   const find = (path: string, source: string) => findWrongImports(importsOf(path, source), ['desk', 'bells', 'quiz'], ['bells > quiz'])
@@ -19,4 +19,14 @@ test('a feature that uses one below it is found, in each way to import', () => {
     assert.equal(found.length, complaints.length, found.join('\n'))
     complaints.forEach((complaint, index) => void assert.match(found[index] ?? '', complaint))
   }
+})
+
+test('a feature that app/main.ts does not join is found', () => {
+  const client = importsOf('app/main.ts', `import { createQuiz } from './quiz/main'`)
+  const parts = ['quiz/main/index', 'bells/main/index', 'bells/main/ring'].flatMap((part) =>
+    importsOf(`app/${part}.ts`, `import type { Core } from '../../desktop/main/core'`),
+  )
+  const found = findUnjoined([...client, ...parts])
+  assert.equal(found.length, 1, found.join('\n'))
+  assert.match(found[0] ?? '', /^app\/bells\/main\/index\.ts never runs/)
 })

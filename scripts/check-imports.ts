@@ -62,16 +62,23 @@ const IMPORTED = /\b(?:from|import|module) *\(?'(\.[^']+)'/g
 
 type Import = { from: string; to: string }
 
-/** Names the imports by which a feature uses one that stands below it. */
+/** Names the imports by which a feature uses one that stands below it, and the features that never come up. */
 export function checkImports(): string {
   const imports = listSources()
     .filter((path) => /\.(ts|css)$/.test(path) && !path.endsWith('.test.ts'))
     .flatMap((path) => importsOf(path, readFileSync(path, 'utf8')))
-  return findWrongImports(imports, FEATURES, BACK_UP).join('\n')
+  return [...findUnjoined(imports), ...findWrongImports(imports, FEATURES, BACK_UP)].join('\n')
 }
 
 export const importsOf = (path: string, source: string): Import[] =>
   [...source.matchAll(IMPORTED)].map(([, to = '']) => ({ from: path, to: join(path, '..', to) }))
+
+/** A feature whose main part nobody joins has pages that get no answer, and the log says nothing of it. */
+export function findUnjoined(imports: Import[]): string[] {
+  const joined = imports.filter(({ from }) => from === 'app/main.ts').map(({ to }) => `${to}/index.ts`)
+  const parts = new Set(imports.map(({ from }) => from).filter((path) => /^app\/[\w-]+\/main\/index\.ts$/.test(path)))
+  return [...parts].filter((part) => !joined.includes(part)).map((part) => `${part} never runs: join it in app/main.ts`)
+}
 
 export function findWrongImports(imports: Import[], features: string[], backUp: string[]): string[] {
   const complaints = new Set<string>()
@@ -86,7 +93,7 @@ export function findWrongImports(imports: Import[], features: string[], backUp: 
     unused.delete(arrow)
     if (!backUp.includes(arrow) || /^app\/[\w-]+\/(main|shared)\//.test(from))
       complaints.add(
-        `${from} uses ${to}, but ${used} stands below ${user} in FEATURES of ${HERE}: let ${used} bring it to ${user}, or move up what both need`,
+        `${from} uses ${to}, but ${used} stands below ${user} in FEATURES of ${HERE}: if ${user} is new, write it below ${used}; else let ${used} bring it to ${user}, or move up what both need`,
       )
   }
   for (const arrow of unused) complaints.add(`${arrow} is over: take it out of BACK_UP in ${HERE}, so that it stays so`)
