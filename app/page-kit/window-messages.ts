@@ -16,7 +16,7 @@ export function hearWindow(
   return () => window.removeEventListener('message', listener)
 }
 
-/** Whether it is the page in one of whose frames this one stands. */
+/** Whether `source` is the page that has this one in a frame. */
 export const isHost = (source: unknown) => window.parent !== window && source === window.parent
 
 /** Pages from files have no origin that could be named. */

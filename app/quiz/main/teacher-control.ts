@@ -6,7 +6,7 @@ import type { TeacherController } from '../shared/devices'
 import { clean, createToken, digest } from './device-registry'
 import { refuseWith } from './quiz-refusal'
 
-/** All that a teacher's phone can have done. */
+/** All that a teacher's phone can ask for. */
 export const ACTIONS = [
   'quiz.start',
   'quiz.stop',

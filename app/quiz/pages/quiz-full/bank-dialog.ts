@@ -19,7 +19,7 @@ const SYNC_MODES: readonly (readonly [SyncMode, string])[] = [
   ['date', '按日期同步'],
 ]
 
-/** Finds a question in one of the libraries, for either of the two that can be on view. */
+/** Finds a question in one of the libraries, for either of the two questions that can be on view. */
 export function createBankDialog({ dialogs, quiz, call }: { dialogs: Dialogs; quiz: QuizConsole; call: Call }) {
   let place: 'active' | 'other' = 'active'
   const bank: BankBrowser = createBankBrowser({ call, changed: dialogs.draw, isOpen: () => dialog.isOpen() })
