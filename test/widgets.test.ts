@@ -37,6 +37,7 @@ test('widgets stand where the class left them, make room for the main window, an
 
   await shell.evaluate(() => desktop.tell('open-leave-attendance-floating'))
   const board = await room.page('leave-attendance-floating')
+  await board.getByRole('button', { name: '请假缺勤' }).click()
   await board.getByText('请假缺勤（1人）').waitFor()
   room.school.attendance.mark('丁诺', 'absent', { period_count: 2 })
   await board.getByText('丁诺').waitFor()
@@ -55,8 +56,19 @@ test('widgets are opened, closed and switched off in the settings centre', async
   const settings = await openSettings(room, '桌面与悬浮', '请假缺勤悬浮')
   const press = (name: string) => settings.getByRole('button', { name, exact: true }).click()
   await press('打开悬浮窗')
-  await (await room.page('leave-attendance-floating')).getByText('陈思远').waitFor()
-  // It lies on none of the settings' buttons and tabs.
+  const board = await room.page('leave-attendance-floating')
+  const folded = board.getByRole('button', { name: '请假缺勤' })
+  await folded.waitFor()
+  // It lies on no button of the main window and on none of its tools, however that stands on the screen.
+  const shell = await room.page('dashboard-shell')
+  for (const change of ['收起一级导航', '最大化', '展开一级导航']) {
+    while ((await coveredBy(room, 'leave-attendance-floating')) !== 'ASIDE') await room.letPass(1000)
+    await shell.getByRole('button', { name: change }).click()
+  }
+  await shell.getByRole('button', { name: '还原' }).click()
+  await folded.click()
+  await board.getByText('陈思远').waitFor()
+  await board.getByRole('button', { name: '折叠' }).click()
   for (const tab of ['侧边快捷入口', '课程悬浮', '倒计时', '请假缺勤悬浮']) await openSettings(room, '桌面与悬浮', tab)
   await settings.getByRole('radio', { name: '一直显示' }).click()
   await press('保存请假缺勤设置')
@@ -145,6 +157,20 @@ test('on a day with an evening the widgets stand below each other, and none lies
   await room.gone('quiz-full')
   while (!(await areClear())) await room.letPass(2500)
 })
+
+/** What of the main window lies below the corners and the middle of a widget. */
+async function coveredBy(room: Room, page: string): Promise<string> {
+  const shell = await room.page('dashboard-shell')
+  const [own, main] = await Promise.all(
+    [page, 'dashboard-shell'].map((name) => room.screen.locator(`iframe[data-page="${name}"]`).boundingBox()),
+  )
+  assert.ok(own && main)
+  const points = [0, 0.5, 1].flatMap((across) =>
+    [0, 0.5, 1].map((down) => ({ x: own.x - main.x + across * own.width, y: own.y - main.y + down * own.height })),
+  )
+  const below = await shell.evaluate((at) => at.map(({ x, y }) => document.elementFromPoint(x, y)?.tagName ?? 'nothing'), points)
+  return [...new Set(below)].join()
+}
 
 /** The upper left corner of a window. */
 async function placeOf({ screen }: Room, page: string): Promise<{ x: number; y: number }> {

@@ -12,6 +12,8 @@ import type { Point, Size } from '../shared/settings'
 /** Where a widget stands: its distance from the edges of the screen. */
 export type Place = ({ left: number } | { right: number }) &
   ({ top: number } | { bottom: number }) & {
+    /** The distances are from the edges of this area instead. */
+    within?: Rectangle
     /** Gives the widget the least height that people can give it. */
     isLow?: boolean
     /** Other windows that the widget must not cover. It stands below each of them, with less height if need be, or else beside it. */
@@ -153,18 +155,20 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const place = placeOf(widget)
     const stored = isBesideQuestion(widget) || isUponCountdown(widget) ? undefined : settings.get(position)
     const display = stored ? screen.getDisplayNearestPoint(stored) : screen.getPrimaryDisplay()
-    const { workArea } = display
     const scale = scaleOf(display)
     const storedSize = resizable && settings.get(resizable.size)
     // The stored size may be from a larger screen.
     const wanted = storedSize ? withinLimits(resizable, storedSize, scale) : enlarged(size, scale)
     const least = resizable ? enlarged(resizable.least, scale).height : wanted.height
     const { width, height } = place.isLow ? { ...wanted, height: least } : wanted
-    const right = workArea.x + workArea.width
-    const x = 'left' in place ? workArea.x + Math.round(place.left * scale) : right - Math.round(place.right * scale) - width
-    const bottom = workArea.y + workArea.height
-    const y = 'top' in place ? workArea.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
+    const area = place.within ?? display.workArea
+    const right = area.x + area.width
+    const x = 'left' in place ? area.x + Math.round(place.left * scale) : right - Math.round(place.right * scale) - width
+    const bottom = area.y + area.height
+    const y = 'top' in place ? area.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
     if (stored) return inside({ ...stored, width, height })
+    // Only a folded widget has room there. It keeps its right edge, which is all that matters of this place.
+    if (place.within) return { x, y, width, height }
     return inside((place.clearOf ?? []).reduce((bounds, other) => leaveFree(other, bounds, least), { x, y, width, height }))
   }
 

@@ -29,7 +29,7 @@ export interface WidgetsNeeds {
   connection: Connection
   classData: ClassData
   displaySettings: DisplaySettings
-  mainWindow: Pick<MainWindowControl, 'on' | 'visibility'>
+  mainWindow: Pick<MainWindowControl, 'on' | 'current' | 'visibility'>
   speech: Speech
 }
 

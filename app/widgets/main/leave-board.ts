@@ -1,7 +1,8 @@
+import type { Rectangle } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
-import { text } from '../../desktop/shared/read'
+import { between, fields, number, text } from '../../desktop/shared/read'
 import { leaveAttendancePosition } from '../shared/settings'
 import type { createDisplayMode } from './display-mode'
 import type { FloatingWindows } from './floating-windows'
@@ -9,17 +10,15 @@ import type { FloatingWindows } from './floating-windows'
 const FIRST_DELAY_MS = 60_000
 /** Below the countdown. */
 const ON_DESKTOP = { left: 424, top: 832 }
-/** Over the settings that open it, on none of their words and buttons. */
-const ON_MAIN_WINDOW = { left: 760, top: 480 }
-/** Folded, below the areas of the main window's navigation. */
-const BELOW_AREAS = { left: 0, top: 716 }
+/** How much of the folded board has to have room. The buttons around it have empty edges. */
+const LEAST_ROOM = 0.8
 /** The time over which the classrooms of a school spread the first opening of the board. */
 const SPREAD_MS = 240_000
 
 export interface LeaveBoardNeeds {
-  core: Pick<Core, 'clock' | 'announcer'>
+  core: Pick<Core, 'clock' | 'announcer' | 'settings' | 'channels' | 'senders'>
   connection: Pick<Connection, 'classId'>
-  mainWindow: Pick<MainWindowControl, 'on' | 'visibility'>
+  mainWindow: Pick<MainWindowControl, 'on' | 'current' | 'visibility'>
   floatingWindows: FloatingWindows
   displayMode: ReturnType<typeof createDisplayMode>
   random: () => number
@@ -29,34 +28,54 @@ export interface LeaveBoardNeeds {
 export function createLeaveBoard({ core, connection, mainWindow, floatingWindows, displayMode, random }: LeaveBoardNeeds) {
   let waitingFor = ''
   let cancelOpening = () => {}
-  /** Whether the board is folded because of the main window: it is only a handle then, which covers nothing. */
-  let isAside = false
+  /** The free part of the main window's sidebar, in parts of that window. */
+  let free = { left: 0, top: 0, width: 0, height: 0 }
+
+  /** Beside the main window the board is folded to a button of its sidebar, where that covers nothing. */
+  const isAside = () => mainWindow.visibility().visible
+
+  function sidebarRoom(): Rectangle {
+    const { x, y, width, height } = mainWindow.current()?.getBounds() ?? { x: 0, y: 0, width: 0, height: 0 }
+    return {
+      x: Math.round(x + free.left * width),
+      y: Math.round(y + free.top * height),
+      width: Math.round(free.width * width),
+      height: Math.round(free.height * height),
+    }
+  }
 
   const board = floatingWindows.add({
     page: 'leave-attendance-floating',
     size: { width: 320, height: 50 },
-    place: () => (!mainWindow.visibility().visible ? ON_DESKTOP : isAside ? BELOW_AREAS : ON_MAIN_WINDOW),
+    place: () => (isAside() ? { right: 0, top: 4, within: sidebarRoom() } : ON_DESKTOP),
     position: leaveAttendancePosition,
     mode: () => displayMode.read().displayMode,
+    // With very large letters the sidebar is full. The board then waits for the desktop, unless somebody has put it elsewhere.
+    givesWay() {
+      const { width, height } = sidebarRoom()
+      return isAside() && !core.settings.get(leaveAttendancePosition) && height <= LEAST_ROOM * width
+    },
     staysBesideMainWindow: true,
-    onLoaded: () => putAside(isAside),
+    onLoaded: fold,
   })
 
-  function putAside(aside: boolean): void {
-    isAside = aside
-    core.announcer.pushToWindow(board.current(), 'leave-board-aside', aside)
+  function fold(): void {
+    core.announcer.pushToWindow(board.current(), 'leave-board-aside', isAside() ? sidebarRoom().width : 0)
+    floatingWindows.settle()
+    board.refresh()
   }
-  mainWindow.on('forward', () => putAside(true))
-  mainWindow.on('unasked', () => putAside(true))
-  mainWindow.on('away', () => putAside(false))
+  mainWindow.on('created', (window) => {
+    window.on('show', fold)
+    window.on('hide', fold)
+  })
+  core.channels.hear('sidebar-room', core.senders.page('dashboard-shell'), (said) => {
+    const { left, top, width, height } = fields(said)
+    free = { left: part(left), top: part(top), width: part(width), height: part(height) }
+    fold()
+  })
 
   return {
     ...board,
-    open(options?: { forced?: boolean }): void {
-      // Somebody who opens the board wants to read it: it comes unfolded.
-      putAside(false)
-      board.open(options)
-    },
     /** Opens it in a while, unless another class is logged in by then. */
     openSoon(): void {
       const classId = text(connection.classId())
@@ -70,3 +89,5 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
     },
   }
 }
+
+const part = (value: unknown) => between(number(value) || 0, 0, 1)

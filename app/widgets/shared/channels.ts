@@ -39,6 +39,8 @@ declare module '../../desktop/shared/channels' {
     /** Opens the leave board at once, even if it is switched off. */
     'open-leave-attendance-floating': () => void
     'close-leave-attendance-window': () => void
+    /** Where the main window's sidebar is free, in parts of the window: a small window that stands there covers nothing. */
+    'sidebar-room': (place: { left: number; top: number; width: number; height: number }) => void
     'open-ai-floating-icon': () => void
     /** Closes the icon, and switches it off. */
     'close-ai-floating-icon': () => void
@@ -58,8 +60,8 @@ declare module '../../desktop/shared/channels' {
     'exam-countdown-settings-updated': (settings: ExamCountdownSettings) => void
     /** How high a floating widget may be, in pixels, so that it covers none below it; 0 where none stands there. */
     'floating-window-room': (height: number) => void
-    /** The main window is up, and the leave board folds; or it is away again. */
-    'leave-board-aside': (aside: boolean) => void
+    /** While the main window is up, the leave board folds to a button of this many pixels; 0 once the window is away again. */
+    'leave-board-aside': (size: number) => void
     'leave-attendance-settings-updated': (settings: FloatingWidgetSettings) => void
     'ai-float-settings-updated': (settings: FloatingWidgetSettings) => void
   }

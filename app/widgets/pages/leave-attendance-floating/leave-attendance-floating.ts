@@ -11,8 +11,8 @@ import { awayPupils } from '../../shared/leave-board'
 const board = element('board')
 const refresh = element('refresh') as HTMLButtonElement
 let newest = 0
-/** Whether the board was folded by itself, not by hand: it unfolds by itself, too, then. */
-let isAside = false
+/** Whether the board was folded on the desktop, where it is again what it was once the main window is away. */
+let wasFolded = false
 
 drawIcons()
 floatPanel(board)
@@ -31,10 +31,13 @@ refresh.onclick = async () => {
   refresh.title = '通过实时连接刷新'
 }
 
-listen('leave-board-aside', (aside) => {
-  if (aside === isAside || (aside && board.classList.contains('folded'))) return
-  fold(aside)
-  isAside = aside
+listen('leave-board-aside', (size) => {
+  const aside = size > 0
+  board.style.setProperty('--side', `${size}px`)
+  if (aside === board.classList.contains('aside')) return
+  if (aside) wasFolded = board.classList.contains('folded')
+  board.classList.toggle('aside', aside)
+  fold(aside || wasFolded)
 })
 listen('client-class-data-updated', ({ keys }) => {
   if (keys.includes('attendanceToday') || keys.includes('students')) void refreshData()
@@ -43,7 +46,6 @@ listen('class-day-changed', () => void refreshData())
 void refreshData()
 
 function fold(folded: boolean): void {
-  isAside = false
   board.classList.toggle('folded', folded)
 }
 
