@@ -54,6 +54,27 @@ test('what is edited in one tab waits there, and no other one saves it', async (
   assert.equal(await settings.getByText('有未保存的更改').count(), 0)
 })
 
+test('where 系统模式 leaves settings without effect, their cards say so, and lead to its switch', async () => {
+  const cards = [
+    ['内容与提醒', '每日安全', '启用欢迎页自动收起/展开'],
+    ['桌面与悬浮', '课程悬浮', '有课程表时显示方式'],
+  ] as const
+  for (const on of [false, true]) {
+    const settings = await openSettings(room, '通用设置', '启动与托盘')
+    await settings.getByRole('switch', { name: '系统模式' }).setChecked(on)
+    await settings.getByRole('button', { name: '保存启动设置' }).click()
+    await settings.getByText('显示设置已保存。').waitFor()
+    for (const [category, tab, setting] of cards) {
+      await openSettings(room, category, tab)
+      await settings.getByText(setting).waitFor()
+      assert.equal(await settings.getByRole('status').filter({ hasText: '系统模式已开启' }).count(), on ? 1 : 0)
+    }
+  }
+  const settings = await openSettings(room, '桌面与悬浮', '课程悬浮')
+  await settings.getByRole('button', { name: '到“启动与托盘”关闭' }).click()
+  await settings.getByRole('switch', { name: '系统模式', checked: true }).waitFor()
+})
+
 test('the arrow keys go through the categories, and round again at the end', async () => {
   const settings = await openSettings(room, '内容与提醒', '名言警句')
   const heading = settings.getByRole('heading', { name: '名言警句设置' })

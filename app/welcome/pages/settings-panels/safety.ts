@@ -1,6 +1,7 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { displaySettingsPart } from '../../../display-settings/kit/display-settings-part'
+import { systemModeNotice } from '../../../display-settings/kit/system-mode-notice'
 import { choice, linesEntry, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 import { serializeLines } from '../../shared/custom-lines'
@@ -8,7 +9,7 @@ import { getSafetyTips } from '../../shared/welcome-quotes'
 import { withLines } from '../lines-part'
 
 const part = withLines(
-  displaySettingsPart('welcomeAutoSwitchEnabled', 'safetyTipSourceMode', 'safetyTipMode', 'customSafetyTips'),
+  displaySettingsPart('mainWindowManualExpandOnly', 'welcomeAutoSwitchEnabled', 'safetyTipSourceMode', 'safetyTipMode', 'customSafetyTips'),
   'customSafetyTips',
 )
 const presets = (mode: string) => serializeLines(getSafetyTips(mode))
@@ -22,6 +23,7 @@ export default {
   saveLabel: () => '保存安全提示设置',
   saved: '安全提示设置已保存。',
   draw: (form) => html`
+    ${systemModeNotice(form, '欢迎页自动收起/展开')}
     ${toggle(form, 'welcomeAutoSwitchEnabled', {
       label: '启用欢迎页自动收起/展开',
       help: '开启后会按作息时间自动切换欢迎页：上课前 1 分钟收起，下课后 2 分钟再展开。',

@@ -1,10 +1,14 @@
 import { html } from 'lit-html'
 import { displaySettingsPart } from '../../../display-settings/kit/display-settings-part'
+import { systemModeNotice } from '../../../display-settings/kit/system-mode-notice'
 import { ask } from '../../../page-kit/channels'
 import { choice, restoreDefaults, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
 
-const part = displaySettingsPart('welcomeDisplayMode', 'welcomeNoScheduleMode', 'enableCourseDisplay', 'courseDisplayAutoExpand')
+/** What this card sets. 系统模式, under which some of it has no effect, is set in another tab. */
+const own = ['welcomeDisplayMode', 'welcomeNoScheduleMode', 'enableCourseDisplay', 'courseDisplayAutoExpand'] as const
+const { defaults } = displaySettingsPart(...own)
+const part = displaySettingsPart('mainWindowManualExpandOnly', ...own)
 
 export default {
   id: 'displayTab',
@@ -14,6 +18,7 @@ export default {
   saveLabel: () => '保存课程悬浮设置',
   saved: '显示设置已保存。',
   draw: (form) => html`
+    ${systemModeNotice(form, '下面两种显示方式')}
     ${choice(form, 'welcomeDisplayMode', {
       label: '有课程表时显示方式',
       help: '建议保留“课间显示”，上课时主窗口不会自动弹出。',
@@ -39,5 +44,5 @@ export default {
   drawButtons: (form) => html`
     <button id="closeCourseFloatingBtn" class="button soft" ?disabled=${form.busy}
       @click=${() => form.run(() => ask('disable-settings-floating-window', 'courses'))}>关闭课程悬浮窗</button>
-    ${restoreDefaults(form, part.defaults)}`,
+    ${restoreDefaults(form, defaults)}`,
 } satisfies SettingsPanel<typeof part.defaults>
