@@ -7,7 +7,7 @@ import type { QuizDeviceView } from '../../shared/devices'
 import type { ManagedDevice } from '../../shared/managed-devices'
 import type { Dialogs } from './dialogs'
 import type { QuizConsole } from './quiz-console'
-import { type Call, hardware } from './quiz-requests'
+import type { Call } from './quiz-requests'
 
 // The small dialogs in which a teacher changes one device.
 
@@ -138,5 +138,3 @@ export function createRemoteDialog({ dialogs, quiz, call }: Needs) {
 export const assignmentOf = ({ id, name, person, studentId, bindingType, responseMode, groupSize, enabled }: QuizDeviceView) => {
   return { id, name, person, studentId, bindingType, responseMode, groupSize, enabled }
 }
-
-export const deleteDevice = (id: string) => hardware('delete', { id })
