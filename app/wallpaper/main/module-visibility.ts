@@ -23,7 +23,10 @@ export interface ModuleVisibilityNeeds {
   changed: () => void
 }
 
-/** Parts of the wallpaper that are put out of sight for a while, without touching the settings. They return with the next login. */
+/**
+ * Parts of the wallpaper that are shown or put out of sight for a while, until the next login. Two things are stored for good: how
+ * large the seats are drawn, and a part that is switched on.
+ */
 export function createWallpaperVisibility({ connection, displaySettings, changed }: ModuleVisibilityNeeds) {
   const hidden = new Set<ModuleId>()
   let seatsShown = false
