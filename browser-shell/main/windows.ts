@@ -261,11 +261,16 @@ export class BrowserWindow
   }
 
   /** Without the title bar. */
-  getContentSize() {
-    const { width, height } = boundsOf(this)
+  getContentBounds() {
+    const { x, y, width, height } = boundsOf(this)
     const { frame, titleBarStyle } = this[own].options
     const hasTitleBar = frame !== false && titleBarStyle !== 'hidden' && !this.isFullScreen()
-    return [width, height - (hasTitleBar ? TITLE_BAR : 0)]
+    const bar = hasTitleBar ? TITLE_BAR : 0
+    return { x, y: y + bar, width, height: height - bar }
+  }
+  getContentSize() {
+    const { width, height } = this.getContentBounds()
+    return [width, height]
   }
 
   // Pages that lie over this window's own

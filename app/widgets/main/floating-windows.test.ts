@@ -135,6 +135,30 @@ test('a widget with `placeBesideQuestion` stays visible beside a question, and o
   assert.equal(desktop.bounds().x, 500)
 })
 
+test('a place in another window holds wherever the widget was dragged on the desktop, which it finds again afterwards', () => {
+  const desktop = openDesktop()
+  const button = { x: 30, y: 500, width: 48, height: 48 }
+  let isAside = false
+  const board = desktop.add({ place: () => (isAside ? button : { left: 100, top: 20 }) })
+  const drag = (deltaX: number) => {
+    desktop.say('move-floating-window', { deltaX, deltaY: 0 })
+    desktop.say('save-floating-window-position')
+  }
+  const turn = (aside: boolean) => {
+    isAside = aside
+    board.settle()
+    return desktop.bounds()
+  }
+  board.open()
+  drag(700)
+  assert.deepEqual(turn(true), button)
+  drag(200)
+  desktop.windows.settle()
+  assert.equal(desktop.bounds().x, 230)
+  assert.deepEqual(turn(false), { x: 800, y: 20, width: 160, height: 110 })
+  assert.deepEqual(turn(true), button)
+})
+
 test('a widget with `placeBesideQuestion` stays visible over a countdown too, and keeps the place to which somebody drags it', () => {
   const desktop = openDesktop({ boardPosition: { x: 800, y: 300 } })
   const [todo, other] = [desktop.add({ placeBesideQuestion: { right: 10, top: 20 } }), desktop.add({ position: positionSetting('other') })]

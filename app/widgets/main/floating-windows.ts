@@ -10,15 +10,16 @@ import type { FloatingDisplayMode } from '../shared/floating-display'
 import type { Point, Size } from '../shared/settings'
 
 /** Where a widget stands: its distance from the edges of the screen. */
-export type Place = ({ left: number } | { right: number }) &
+type PlaceOnScreen = ({ left: number } | { right: number }) &
   ({ top: number } | { bottom: number }) & {
-    /** The distances are from the edges of this area instead. */
-    within?: Rectangle
     /** Gives the widget the least height that people can give it. */
     isLow?: boolean
     /** Other windows that the widget must not cover. It stands below each of them, with less height if need be, or else beside it. */
     clearOf?: readonly (BrowserWindow | null)[]
   }
+
+/** Bounds are a place in another window, which says nothing of where people put the widget on the desktop. */
+export type Place = PlaceOnScreen | Rectangle
 
 /** A small window on the desktop. Its lengths are those on a screen of 1920 × 1080. */
 export interface FloatingWidget {
@@ -60,6 +61,8 @@ export interface FloatingWindow {
   close(): void
   /** Looks again whether it is to be seen now, since its mode or something else has changed. */
   refresh(): void
+  /** Moves it to its place now, also from where somebody has just dragged it. */
+  settle(): void
 }
 
 export interface FloatingWindowsNeeds {
@@ -153,22 +156,21 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
   function firstBounds(widget: Widget): Rectangle {
     const { size, resizable, position } = widget
     const place = placeOf(widget)
+    if ('width' in place) return place
     const stored = isBesideQuestion(widget) || isUponCountdown(widget) ? undefined : settings.get(position)
     const display = stored ? screen.getDisplayNearestPoint(stored) : screen.getPrimaryDisplay()
+    const { workArea } = display
     const scale = scaleOf(display)
     const storedSize = resizable && settings.get(resizable.size)
     // The stored size may be from a larger screen.
     const wanted = storedSize ? withinLimits(resizable, storedSize, scale) : enlarged(size, scale)
     const least = resizable ? enlarged(resizable.least, scale).height : wanted.height
     const { width, height } = place.isLow ? { ...wanted, height: least } : wanted
-    const area = place.within ?? display.workArea
-    const right = area.x + area.width
-    const x = 'left' in place ? area.x + Math.round(place.left * scale) : right - Math.round(place.right * scale) - width
-    const bottom = area.y + area.height
-    const y = 'top' in place ? area.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
+    const right = workArea.x + workArea.width
+    const x = 'left' in place ? workArea.x + Math.round(place.left * scale) : right - Math.round(place.right * scale) - width
+    const bottom = workArea.y + workArea.height
+    const y = 'top' in place ? workArea.y + Math.round(place.top * scale) : bottom - Math.round(place.bottom * scale) - height
     if (stored) return inside({ ...stored, width, height })
-    // Only a folded widget has room there. It keeps its right edge, which is all that matters of this place.
-    if (place.within) return { x, y, width, height }
     return inside((place.clearOf ?? []).reduce((bounds, other) => leaveFree(other, bounds, least), { x, y, width, height }))
   }
 
@@ -251,6 +253,7 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
     const { x, y, width, height } = inside(widget.dragged ?? window.getBounds())
     assign(widget, { home: { x, y, width, height }, dragged: undefined, isPut: true })
     window.setBounds(widget.home)
+    if ('width' in placeOf(widget)) return
     // A widget that is unfolded is wider than when it opens. Its place is stored for the usual width.
     const normal = resizable ? width : enlarged(size, scaleOf(screen.getDisplayMatching(widget.home))).width
     settings.set(position, { x: x + width - normal, y })
@@ -290,6 +293,10 @@ export function createFloatingWindows({ core, screen, isLesson }: FloatingWindow
         },
         close: () => close(widget),
         refresh: () => refresh(widget),
+        settle() {
+          widget.isPut = false
+          settle()
+        },
       }
     },
     refreshAll: () => widgets.forEach(refresh),

@@ -2,7 +2,7 @@ import type { Rectangle } from 'electron'
 import type { Connection } from '../../connection/main/connection'
 import type { Core } from '../../desktop/main/core'
 import type { MainWindowControl } from '../../desktop/main/main-window'
-import { between, fields, number, text } from '../../desktop/shared/read'
+import { text } from '../../desktop/shared/read'
 import { leaveAttendancePosition } from '../shared/settings'
 import type { createDisplayMode } from './display-mode'
 import type { FloatingWindows } from './floating-windows'
@@ -10,15 +10,18 @@ import type { FloatingWindows } from './floating-windows'
 const FIRST_DELAY_MS = 60_000
 /** Below the countdown. */
 const ON_DESKTOP = { left: 424, top: 832 }
-/** How much of the folded board has to have room. The buttons around it have empty edges. */
-const LEAST_ROOM = 0.8
+/**
+ * In the main window's sidebar, in the lengths of that window's page: where its icons begin, what its last buttons need below the
+ * board, and how large a button is. It is free there whether it is wide or narrow, unless the window is very low.
+ */
+const IN_SIDEBAR = { left: 12, bottom: 112, side: 48, leastHeight: 640 }
 /** The time over which the classrooms of a school spread the first opening of the board. */
 const SPREAD_MS = 240_000
 
 export interface LeaveBoardNeeds {
-  core: Pick<Core, 'clock' | 'announcer' | 'settings' | 'channels' | 'senders'>
+  core: Pick<Core, 'clock' | 'announcer'>
   connection: Pick<Connection, 'classId'>
-  mainWindow: Pick<MainWindowControl, 'on' | 'current' | 'visibility'>
+  mainWindow: Pick<MainWindowControl, 'on' | 'current'>
   floatingWindows: FloatingWindows
   displayMode: ReturnType<typeof createDisplayMode>
   random: () => number
@@ -28,50 +31,44 @@ export interface LeaveBoardNeeds {
 export function createLeaveBoard({ core, connection, mainWindow, floatingWindows, displayMode, random }: LeaveBoardNeeds) {
   let waitingFor = ''
   let cancelOpening = () => {}
-  /** The free part of the main window's sidebar, in parts of that window. */
-  let free = { left: 0, top: 0, width: 0, height: 0 }
 
-  /** Beside the main window the board is folded to a button of its sidebar, where that covers nothing. */
-  const isAside = () => mainWindow.visibility().visible
-
-  function sidebarRoom(): Rectangle {
-    const { x, y, width, height } = mainWindow.current()?.getBounds() ?? { x: 0, y: 0, width: 0, height: 0 }
-    return {
-      x: Math.round(x + free.left * width),
-      y: Math.round(y + free.top * height),
-      width: Math.round(free.width * width),
-      height: Math.round(free.height * height),
-    }
+  /** Where the board is folded to a button while the main window is up. */
+  function inSidebar(): { button: Rectangle; isFree: boolean } | undefined {
+    const window = mainWindow.current()
+    if (!window?.isVisible()) return undefined
+    const { x, y, width, height } = window.getContentBounds()
+    // The page grows with its window and with the letters.
+    const scale = Math.max(window.webContents.getZoomFactor(), Math.min(width / 1280, height / 800))
+    const side = Math.round(IN_SIDEBAR.side * scale)
+    const left = Math.round(IN_SIDEBAR.left * scale)
+    const top = height - Math.round(IN_SIDEBAR.bottom * scale) - side
+    return { button: { x: x + left, y: y + top, width: side, height: side }, isFree: height >= IN_SIDEBAR.leastHeight * scale }
   }
 
   const board = floatingWindows.add({
     page: 'leave-attendance-floating',
     size: { width: 320, height: 50 },
-    place: () => (isAside() ? { right: 0, top: 4, within: sidebarRoom() } : ON_DESKTOP),
+    place: () => inSidebar()?.button ?? ON_DESKTOP,
     position: leaveAttendancePosition,
     mode: () => displayMode.read().displayMode,
-    // With very large letters the sidebar is full. The board then waits for the desktop, unless somebody has put it elsewhere.
-    givesWay() {
-      const { width, height } = sidebarRoom()
-      return isAside() && !core.settings.get(leaveAttendancePosition) && height <= LEAST_ROOM * width
-    },
+    // Large letters fill the sidebar of a small screen. The board then waits for the desktop.
+    givesWay: () => inSidebar()?.isFree === false,
     staysBesideMainWindow: true,
-    onLoaded: fold,
+    onLoaded: tellSize,
   })
 
-  function fold(): void {
-    core.announcer.pushToWindow(board.current(), 'leave-board-aside', isAside() ? sidebarRoom().width : 0)
-    floatingWindows.settle()
+  function tellSize(): void {
+    core.announcer.pushToWindow(board.current(), 'leave-board-aside', inSidebar()?.button.width ?? 0)
+  }
+  function follow(): void {
+    board.settle()
+    tellSize()
     board.refresh()
   }
   mainWindow.on('created', (window) => {
-    window.on('show', fold)
-    window.on('hide', fold)
-  })
-  core.channels.hear('sidebar-room', core.senders.page('dashboard-shell'), (said) => {
-    const { left, top, width, height } = fields(said)
-    free = { left: part(left), top: part(top), width: part(width), height: part(height) }
-    fold()
+    window.on('show', follow)
+    window.on('hide', follow)
+    window.on('resize', follow)
   })
 
   return {
@@ -89,5 +86,3 @@ export function createLeaveBoard({ core, connection, mainWindow, floatingWindows
     },
   }
 }
-
-const part = (value: unknown) => between(number(value) || 0, 0, 1)

@@ -39,8 +39,6 @@ declare module '../../desktop/shared/channels' {
     /** Opens the leave board at once, even if it is switched off. */
     'open-leave-attendance-floating': () => void
     'close-leave-attendance-window': () => void
-    /** Where the main window's sidebar is free, in parts of the window: a small window that stands there covers nothing. */
-    'sidebar-room': (place: { left: number; top: number; width: number; height: number }) => void
     'open-ai-floating-icon': () => void
     /** Closes the icon, and switches it off. */
     'close-ai-floating-icon': () => void

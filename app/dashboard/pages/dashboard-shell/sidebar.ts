@@ -1,5 +1,5 @@
 import type { OwnClass } from '../../../connection/kit/own-class'
-import { ask, tell } from '../../../page-kit/channels'
+import { ask } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { brandingLines } from './branding'
 
@@ -33,21 +33,6 @@ export function startSidebar(): void {
   }
   NARROW.onchange = draw
   draw()
-
-  const areas = element('v3-primary')
-  const size = new ResizeObserver(() => {
-    const { left, bottom } = areas.getBoundingClientRect()
-    const { width } = button.getBoundingClientRect()
-    const { top } = element('exit').getBoundingClientRect()
-    tell('sidebar-room', {
-      left: left / innerWidth,
-      top: bottom / innerHeight,
-      width: width / innerWidth,
-      height: (top - bottom) / innerHeight,
-    })
-  })
-  size.observe(areas)
-  size.observe(element('sidebar'))
 
   ask('get-app-branding').then(
     (branding) => {

@@ -32,10 +32,10 @@ refresh.onclick = async () => {
 }
 
 listen('leave-board-aside', (size) => {
-  const aside = size > 0
+  const [aside, wasAside] = [size > 0, board.classList.contains('aside')]
+  if (!aside && !wasAside) return
+  if (!wasAside) wasFolded = board.classList.contains('folded')
   board.style.setProperty('--side', `${size}px`)
-  if (aside === board.classList.contains('aside')) return
-  if (aside) wasFolded = board.classList.contains('folded')
   board.classList.toggle('aside', aside)
   fold(aside || wasFolded)
 })
