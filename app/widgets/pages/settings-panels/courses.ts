@@ -1,9 +1,9 @@
 import { html } from 'lit-html'
 import { displaySettingsPart } from '../../../display-settings/kit/display-settings-part'
-import { systemModeNotice } from '../../../display-settings/kit/system-mode-notice'
 import { ask } from '../../../page-kit/channels'
 import { choice, restoreDefaults, toggle } from '../../../settings/kit/settings-fields'
 import type { SettingsPanel } from '../../../settings/kit/settings-panel'
+import { systemModeNotice } from '../../../settings/kit/system-mode-notice'
 
 /** What this card sets. 系统模式, under which some of it has no effect, is set in another tab. */
 const own = ['welcomeDisplayMode', 'welcomeNoScheduleMode', 'enableCourseDisplay', 'courseDisplayAutoExpand'] as const

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html'
+import type { WelcomeQuoteSettings } from '../../display-settings/shared/display-settings'
 import { clauses } from '../../page-kit/clauses'
-import type { SettingsForm } from '../../settings/kit/settings-panel'
-import type { WelcomeQuoteSettings } from '../shared/display-settings'
+import type { SettingsForm } from './settings-panel'
 
 type Values = Pick<WelcomeQuoteSettings, 'mainWindowManualExpandOnly'>
 
