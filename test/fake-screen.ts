@@ -19,6 +19,8 @@ export function openFakeScreen() {
   let quiting = false
   let hangs = false
   let isOnPhone = false
+  /** When a teacher has started a quiz; undefined without one. */
+  let quizSince: number | undefined
   const log: string[] = []
   const note = (what: string) => log.push(`${clock.now()} ${what}`)
   /** In the order in which they came. */
@@ -70,8 +72,9 @@ export function openFakeScreen() {
     clock: { now: () => clock.now() + ahead, steadyNow: clock.now, after: clock.after },
   })
 
-  function hiddenBy(window: FakeWindow) {
+  function hiddenBy(window: FakeWindow, turn: MessageTurn) {
     if (window.isPutAside) return 'people'
+    if (quizSince !== undefined && turn.makesRoomFor(quizSince)) return 'quiz'
     const since = windows.slice(windows.indexOf(window) + 1).filter(({ isPutAside }) => !isPutAside)
     const fills = ({ message }: FakeWindow) => message.displayMode === 'fullscreen'
     if (fills(window) && since.some(fills)) return 'message'
@@ -81,12 +84,21 @@ export function openFakeScreen() {
   function follow(window: FakeWindow, turn: MessageTurn) {
     const { title } = window.message
     const waiting = () => queue.waitingFor(window)
+    let isAside = false
     const following = turn.follow(
-      () => ({ hiddenBy: hiddenBy(window), goesOn: window.film.isPlaying(), waiting: waiting() }),
-      ({ endsAt, isOver, film }) => {
+      () => ({
+        hiddenBy: hiddenBy(window, turn),
+        goesOn: window.film.isPlaying(),
+        hasEnded: window.film.hasEnded(),
+        waiting: waiting(),
+      }),
+      ({ endsAt, isOver, film, asideSince }) => {
         countdowns.set(title, { endsAt, waiting: waiting() })
         if (film && window.film[film]()) note(`${title} ${film}s`)
+        if (isAside !== (asideSince !== undefined)) note(isAside ? `${title} is back` : `${title} makes room`)
+        isAside = asideSince !== undefined
         if (turn.givesWay() || window.isPutAside) queue.release(window)
+        else if (isAside) queue.release(window, { since: asideSince })
         if (isOver) window.destroy()
       },
     )
@@ -118,6 +130,10 @@ export function openFakeScreen() {
       isOnPhone = isOn
       look()
     },
+    quiz(isOn: boolean) {
+      quizSince = isOn ? clock.now() : undefined
+      look()
+    },
     pause: (title: string) => open(title).film.pause(),
     play: (title: string) => open(title).film.play(),
     quit: () => (quiting = true),
@@ -134,12 +150,14 @@ export function openFakeScreen() {
 function createFakeFilm({ now }: { now: () => number }, seconds: number) {
   let leftMs = seconds * 1000
   let since: number | undefined = now()
-  const isPlaying = () => since !== undefined && now() - since < leftMs
+  const left = () => leftMs - (since === undefined ? 0 : now() - since)
+  const isPlaying = () => since !== undefined && left() > 0
   return {
     isPlaying,
+    hasEnded: () => seconds > 0 && left() <= 0,
     pause() {
       const did = isPlaying()
-      if (since !== undefined) leftMs = Math.max(0, leftMs - (now() - since))
+      leftMs = Math.max(0, left())
       since = undefined
       return did
     },

@@ -14,12 +14,18 @@ let current = 0
 /** The picture that moves up for the first time. */
 let unread: HTMLImageElement | undefined
 
+/** Whether nobody sees the page: pictures then stay where they are. */
+let isHeld = false
+
 /** Whether a picture would be no more than a thread when it is seen whole. */
 export const isStrip = ({ naturalWidth, naturalHeight }: HTMLImageElement): boolean =>
   naturalHeight > Math.max(naturalWidth * HIGHEST_WHOLE, SHOWN_WHOLE)
 
 /** Whether a long picture moves that the class has not read to its end yet. */
 export const isBeingRead = (): boolean => unread?.isConnected ?? false
+
+/** Call when nobody sees this page any more, though its window is still there, and once somebody does again. */
+export const holdReading = (is: boolean) => void (isHeld = is)
 
 /**
  * Call when a picture has loaded. Phones keep a whole chat in one picture, of which a screen would show no more than a thread: such
@@ -45,6 +51,10 @@ export function readFromTop(picture: HTMLImageElement): void {
     let moved = 0
     const move = (now: number) => {
       if (reading !== current || !place.matches('.strip') || !picture.isConnected) return
+      if (isHeld) {
+        last = now
+        return void requestAnimationFrame(move)
+      }
       if (now > pauseUntil) {
         moved += (Math.min(now - last, LONGEST_STEP_MS) / 1000) * SPEED
         last = now

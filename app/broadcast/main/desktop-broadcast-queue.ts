@@ -7,6 +7,7 @@ import {
   expiryOf,
   getPopupDurationSeconds,
   isDailySafetyFullscreenMode,
+  isFilm,
   isHeadTeacherMessageFullscreenMode,
 } from '../shared/broadcast-message'
 import { createMessageTurn, type MessageTurn } from './message-turn'
@@ -145,7 +146,7 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     /** `next` is for what somebody here wants to see: it comes before all that wait in its lane and does not expire. */
     enqueue(message: BroadcastMessage, { next = false } = {}) {
       const expiresAt = next ? Number.POSITIVE_INFINITY : expiryOf(message)
-      const turn = createMessageTurn({ clock, ownMs: getPopupDurationSeconds(message) * 1000, onSeen })
+      const turn = createMessageTurn({ clock, ...termsOf(message), onSeen })
       const item: BroadcastQueueItem = { message, expiresAt, turn, failures: 0 }
       if (!isLive(item)) return
       if (next) turn.noteSeen()
@@ -165,10 +166,14 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
       for (const item of aside) if (item.failures === 2) takeUp(item, lanes[broadcastDisplayChannel(item.message)])
     },
 
-    /** Lets the next message come although this window is still open: somebody has minimised it, or it gives way. */
-    release(window: Window) {
+    /**
+     * Lets the next message come although this window is still open: somebody has minimised it, or it gives way. With `since`, only
+     * one that was sent after this moment.
+     */
+    release(window: Window, { since }: { since?: number } = {}) {
       const lane = laneOf(window)
-      if (lane) moveOn(lane)
+      const next = lane?.pending.find(isLive)
+      if (lane && (since === undefined || (next && next.turn.arrivedAt > since))) moveOn(lane)
     },
 
     /** Drops a message that the class has answered before its turn: in the inbox, or while another banner had the screen. */
@@ -200,6 +205,9 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
     busy: () => Object.values(lanes).some((lane) => lane.active || lane.advancing || lane.pending.length > 0),
   }
 }
+
+/** What a message's turn has to know of it. */
+export const termsOf = (message: BroadcastMessage) => ({ ownMs: getPopupDurationSeconds(message) * 1000, hasFilm: isFilm(message) })
 
 /** The lane of a message. */
 export function broadcastDisplayChannel({ displayMode }: Pick<BroadcastMessage, 'displayMode'>): LaneName {

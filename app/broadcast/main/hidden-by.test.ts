@@ -8,18 +8,24 @@ import { hiddenBy } from './hidden-by'
 const SCREEN = { x: 0, y: 0, width: 1920, height: 1080 }
 
 type Message = Parameters<typeof hiddenBy>[0]
-type Look = Partial<Message> & { isMinimized?: boolean; givesWay?: boolean; bounds?: Rectangle }
+type Look = Partial<Message> & { isMinimized?: boolean; givesWay?: boolean; makesRoom?: boolean; bounds?: Rectangle }
 
-const message = (page: Message['page'], { isMinimized = false, givesWay = false, bounds = SCREEN, ...more }: Look = {}): Message => ({
+const message = (
+  page: Message['page'],
+  { isMinimized = false, givesWay = false, makesRoom = false, bounds = SCREEN, ...more }: Look = {},
+): Message => ({
   page,
   priority: 'immediate',
   isUp: true,
-  turn: { givesWay: () => givesWay },
+  isAside: false,
+  turn: { givesWay: () => givesWay, makesRoomFor: () => makesRoom },
   window: { isMinimized: () => isMinimized, getBounds: () => bounds } as BrowserWindow,
   ...more,
 })
 
 const question: Appearance = { kind: 'confirmation', origin: 'local', state: 'shown' }
+const quiz: Appearance = { kind: 'quiz', origin: 'local', state: 'shown', startedAt: 1 }
+const lock: Appearance = { kind: 'lock', origin: 'live', state: 'shown' }
 const phoneAt = (place: Rectangle): Appearance => ({ kind: 'call', origin: 'live', state: 'shown', place })
 
 /** What hides the first of these messages, each of which lies above those before it. */
@@ -43,6 +49,10 @@ test('a message is hidden by what fills the screen in front of it, by a question
     ['a reminder below a message, which would be no news later', hidesFirst([reminder, film]), undefined],
     ['a text behind a question that was there before', hidesFirst([film], question), undefined],
     ['a film that has had its time, behind a question', hidesFirst([message('fullscreen', { givesWay: true })], question), 'question'],
+    ['a film behind a quiz that came before it', hidesFirst([film], quiz), undefined],
+    ['a film that makes room for a quiz', hidesFirst([message('fullscreen', { makesRoom: true })], quiz), 'quiz'],
+    ['the same while a lock covers the quiz', hidesFirst([message('fullscreen', { makesRoom: true })], quiz, lock), undefined],
+    ['just before a later film is back after a quiz', hidesFirst([film, message('fullscreen', { isAside: true })]), 'message'],
     ['below the phone', hidesFirst([film], phone), 'phone'],
     ['a banner of which the phone covers the lower edge', hidesFirst([banner], phone), undefined],
     ['a banner below the whole phone', hidesFirst([banner], phoneAt(SCREEN)), 'phone'],

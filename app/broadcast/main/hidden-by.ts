@@ -9,7 +9,8 @@ interface Message {
   window: BrowserWindow
   priority: 'immediate' | 'local-recurring'
   isUp: boolean
-  turn: Pick<MessageTurn, 'givesWay'>
+  isAside: boolean
+  turn: Pick<MessageTurn, 'givesWay' | 'makesRoomFor'>
 }
 
 /** The messages that fill the screen and were opened after this one. `all` has them in that order. */
@@ -28,9 +29,12 @@ export function hiddenBy<One extends Message>(
 
   // A reminder ends in its time, whatever covers it: later it would be no news.
   if (fillsScreen(page) && priority === 'immediate') {
+    // While the PC is locked, the class sees messages, but no quiz.
+    const isLocked = appearances.some(({ kind }) => kind === 'lock')
+    if (!isLocked && appearances.some(({ startedAt }) => startedAt !== undefined && turn.makesRoomFor(startedAt))) return 'quiz'
     const above = layers.seenAbove(window)
     // Its film does not go on for the moment until the next one is there.
-    const isComing = openedSince(message, all).some(({ isUp }) => !isUp)
+    const isComing = openedSince(message, all).some(({ isUp, isAside }) => !isUp || isAside)
     if (isComing || all.some((one) => fillsScreen(one.page) && above.includes(one.window))) return 'message'
     // Its film would drown what the class has to answer.
     if (turn.givesWay() && appearances.some(({ kind, givesWay }) => kind === 'confirmation' && !givesWay)) return 'question'

@@ -20,7 +20,7 @@ const text =
 const film =
   (title: string, popupDuration = 300, seconds = 3600) =>
   ({ send }: Screen) =>
-    send(title, { ...full, film: seconds, popupDuration })
+    send(title, { ...full, messageType: 'file', fileType: 'video/webm', film: seconds, popupDuration })
 
 const LESSONS: Record<string, Lesson> = {
   'a film and a banner do not get in each other’s way': {
@@ -90,6 +90,69 @@ const LESSONS: Record<string, Lesson> = {
   'a message that somebody minimises makes room at once, and its film goes on by hand alone': {
     happens: { '0:00': film('film', 300), '1:00': text('text', 600), '2:00': ({ putAside }) => putAside('film') },
     seen: ['0:00 film', '2:00 film pauses', '2:00 text', '7:00 -film', '12:00 -text'],
+  },
+  'a film that has ended makes room for a quiz, and its time goes on meanwhile': {
+    happens: {
+      '0:00': film('clip', 300, 40),
+      '1:00': ({ quiz }) => quiz(true),
+      '3:00': ({ quiz }) => quiz(false),
+      '4:00': ({ quiz }) => quiz(true),
+    },
+    seen: ['0:00 clip', '1:00 clip makes room', '3:00 clip is back', '4:00 clip makes room', '5:40 -clip'],
+  },
+  'a film that still plays pauses for a quiz, and goes on after it': {
+    happens: { '0:00': film('film', 300, 600), '1:00': ({ quiz }) => quiz(true), '11:00': ({ quiz }) => quiz(false) },
+    seen: ['0:00 film', '1:00 film pauses', '1:00 film makes room', '11:00 film plays', '11:00 film is back', '24:59 -film'],
+  },
+  'and goes on by hand alone after a quiz of more than a quarter of an hour': {
+    happens: { '0:00': film('film', 300, 600), '1:00': ({ quiz }) => quiz(true), '17:00': ({ quiz }) => quiz(false) },
+    seen: ['0:00 film', '1:00 film pauses', '1:00 film makes room', '17:00 film is back', '22:00 -film'],
+  },
+  'a text is read before it makes room for a quiz, and has the rest of its time after it': {
+    happens: { '0:00': text('text'), '0:10': ({ quiz }) => quiz(true), '2:00': ({ quiz }) => quiz(false) },
+    seen: ['0:00 text', '0:31 text makes room', '2:00 text is back', '6:29 -text'],
+  },
+  'a text that has waited for the film comes no sooner because of a quiz': {
+    happens: {
+      '0:00': film('film'),
+      '0:30': text('text', 60),
+      '1:00': ({ quiz }) => quiz(true),
+      '12:00': ({ quiz }) => quiz(false),
+    },
+    seen: [
+      '0:00 film',
+      '1:00 film pauses',
+      '1:00 film makes room',
+      '5:00 text',
+      '5:31 text makes room',
+      '12:00 film is back',
+      '12:00 text is back',
+      '12:29 -text',
+      '12:30 film plays',
+      '76:29 -film',
+    ],
+  },
+  'a text that is sent during the quiz comes in front of it at once': {
+    happens: {
+      '0:00': film('film', 300, 600),
+      '1:00': ({ quiz }) => quiz(true),
+      '2:00': text('text', 60),
+      '5:00': ({ quiz }) => quiz(false),
+    },
+    seen: [
+      '0:00 film',
+      '1:00 film pauses',
+      '1:00 film makes room',
+      '2:00 text',
+      '3:00 -text',
+      '5:00 film plays',
+      '5:00 film is back',
+      '18:59 -film',
+    ],
+  },
+  'a film stays in front of a quiz that was there before, until it has ended': {
+    happens: { '0:00': ({ quiz }) => quiz(true), '1:00': film('film', 60, 600) },
+    seen: ['1:00 film', '11:01 film makes room', '12:00 -film'],
   },
   'a film goes on when somebody minimises the message in front of it': {
     happens: { '0:00': film('film', 60, 600), '1:00': text('text', 300), '2:00': ({ putAside }) => putAside('text') },

@@ -192,6 +192,8 @@ export function isImageFile({ type, fileType, fileName }: BroadcastMessage): boo
   return /image/i.test(fileType) || isPictureName(fileName)
 }
 
+export const isFilm = ({ type, fileType }: BroadcastMessage): boolean => type === 'file' && fileType.toLowerCase().includes('video')
+
 /** Office documents are meant for paper: one copy, whatever the message says. */
 export function printOptionsOf(message: BroadcastMessage): PrintOptions {
   if (/officedocument/i.test(message.fileType)) return { enablePrinting: true, printCopies: 1 }

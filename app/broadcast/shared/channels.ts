@@ -20,6 +20,14 @@ export type UndeliveredFeedback = Pick<BroadcastFeedback, 'feedback_type' | 'fee
 /** The badge that tells when the window closes, or makes room for the banners that wait behind it. */
 export type CloseCountdown = { seconds: number; waiting: number }
 
+/** How far a film on the full screen has come, or a long picture. */
+export interface Progress {
+  /** The film plays now, or the picture has yet to be read to its end. */
+  goesOn: boolean
+  /** The class has had the whole film. */
+  hasEnded: boolean
+}
+
 declare module '../../desktop/shared/channels' {
   interface Requests {
     'get-display-preferences': () => DisplayPreferences
@@ -34,8 +42,7 @@ declare module '../../desktop/shared/channels' {
     'close-popup': () => void
     'close-fullscreen': () => void
     'minimize-fullscreen-window': () => void
-    /** Whether a film on the full screen plays now, or a long picture has yet to be read to its end. */
-    'message-goes-on': (does: boolean) => void
+    'message-goes-on': (progress: Progress) => void
     'close-daily-safety-display': () => void
     'minimize-daily-safety-display': () => void
     /** The size that the popup's page needs for what it shows, its margin of 20 px included. Heard once. */
@@ -59,6 +66,8 @@ declare module '../../desktop/shared/channels' {
     'fullscreen-data': (message: BroadcastMessage) => void
     /** To the full screen: its film pauses, since nobody sees it, or goes on where it has paused for that. */
     'fullscreen-film': (order: 'pause' | 'play') => void
+    /** To a page that fills the screen: its window makes room for a teacher's quiz or question, or is there again. */
+    'message-aside': (is: boolean) => void
     'daily-safety-display-data': (message: DailySafetyDisplayData) => void
     /** To the banner, the popup and the full screen: starts the badge, or starts it anew. Counted from its arrival. */
     'broadcast-close-countdown': (countdown: CloseCountdown) => void

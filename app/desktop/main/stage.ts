@@ -34,6 +34,8 @@ export interface Appearance {
   fillsScreen?: boolean
   /** It has had its own time and goes on all the same, as a film does: what the class is asked may stand in front of it. */
   givesWay?: boolean
+  /** When a teacher has put it before the class, by the steady clock: a message that fills the screen may make room for it. */
+  startedAt?: number
 }
 
 const LEFT_IN_PEACE: readonly Appearance['kind'][] = ['exam', 'call']

@@ -63,12 +63,16 @@ export function createQuestions(core: Core, { connection, confirmations, wallpap
 
   createDailyPractice(core, { folder: join(userData, 'daily-practice'), connection, confirmations, library, fetchPicture, canGrade })
 
-  stage.report(() => (window.isSeen() || paperWindow.isSeen() ? [{ kind: 'question', origin: 'live', state: 'shown' }] : []))
+  stage.report(() =>
+    [window, paperWindow].flatMap(({ isSeen, startedAt }) =>
+      isSeen() ? { kind: 'question', origin: 'live', state: 'shown', startedAt: startedAt() } : [],
+    ),
+  )
   wallpaper.show({ questions: questions.forWallpaper })
   connection.onFrame('desktop.quiz', routing.quiz)
   connection.onFrame('teacher.paper.sync', routing.paper)
   connection.onLogin('restored', () => {
-    if (questions.wasOpen()) window.open({ show: true })
+    if (questions.wasOpen()) window.open({ show: true, isBack: true })
   })
   connection.onLogin('left', () => {
     window.close()

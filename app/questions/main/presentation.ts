@@ -10,8 +10,10 @@ const LOOK_EVERY_MS = 1000
 /** The one window of its kind, which fills the screen. */
 export interface FullWindow {
   current(): BrowserWindow | undefined
-  /** Opens the window. Without `show`, it is only made ready, or left as it is. */
-  open(how: { show: boolean }): BrowserWindow
+  /** Opens the window. Without `show`, it is only made ready, or left as it is. After a restart it `isBack`, and nobody has started it. */
+  open(how: { show: boolean; isBack?: boolean }): BrowserWindow
+  /** When somebody has last put it before the class, by the steady clock. */
+  startedAt(): number
   close(): void
   /** Whether the class sees the window. */
   isSeen(): boolean
@@ -90,15 +92,20 @@ export function createPresentation(
 
   const createFullWindow: CreateFullWindow = (create) => {
     let window: BrowserWindow | undefined
+    let startedAt = 0
     const current = () => (window && !window.isDestroyed() ? window : undefined)
     return {
       current,
-      open({ show }) {
+      open({ show, isBack }) {
         const opened = current() ?? watch(create(wholeScreen()))
         window = opened
-        if (show) present(opened)
+        if (show) {
+          if (!isBack) startedAt = clock.steadyNow()
+          present(opened)
+        }
         return opened
       },
+      startedAt: () => startedAt,
       close() {
         const closing = current()
         window = undefined

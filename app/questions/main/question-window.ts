@@ -17,7 +17,7 @@ export function createQuestionWindow(
   { clock, openPage, channels, isQuiting }: Pick<Core, 'clock' | 'openPage' | 'channels' | 'isQuiting'>,
   { questions, createFullWindow, canGrade }: QuestionWindowNeeds,
 ) {
-  const { current, open, close, isSeen, isWanted } = createFullWindow((options) => {
+  const { current, open, close, isSeen, startedAt, isWanted } = createFullWindow((options) => {
     const window = openPage({
       page: 'question-display',
       uninvited: true,
@@ -64,14 +64,15 @@ export function createQuestionWindow(
   return {
     isWanted,
     /** Opens the window, if there are questions. Without `show`, it is only made ready, or left as it is. */
-    open({ show }: { show: boolean }): void {
+    open({ show, isBack }: { show: boolean; isBack?: boolean }): void {
       if (!questions.controls().available) return
-      open({ show })
+      open({ show, isBack })
       lifetime.sync()
       if (show) questions.noteOpen(true)
     },
     close,
     isSeen,
+    startedAt,
     /** Call when the questions have changed. */
     sync: () => void (current() && lifetime.sync()),
   }

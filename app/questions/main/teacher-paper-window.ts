@@ -20,7 +20,7 @@ export function createTeacherPaperWindow(
   { openPage, channels, senders }: Pick<Core, 'openPage' | 'channels' | 'senders'>,
   { paper, fetchPicture, createFullWindow, canGrade }: TeacherPaperWindowNeeds,
 ) {
-  const { current, open, close, isSeen } = createFullWindow((options) =>
+  const { current, open, close, isSeen, startedAt } = createFullWindow((options) =>
     openPage({ page: 'teacher-paper', uninvited: true, options: { ...options, title: '整卷课堂' } }),
   )
 
@@ -49,7 +49,7 @@ export function createTeacherPaperWindow(
   channels.hear('open-teacher-paper', senders.page('daily-question', 'quiz-tabs', 'quiz-full'), () => void open({ show: true }))
   channels.hear('close-teacher-paper', itself, close)
 
-  return { open, close, isSeen, picture }
+  return { open, close, isSeen, startedAt, picture }
 }
 
 export type TeacherPaperWindow = ReturnType<typeof createTeacherPaperWindow>

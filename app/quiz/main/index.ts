@@ -125,6 +125,8 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     if (!isWanted()) remember(true)
   }
 
+  /** When the class was last asked something that devices answer, by the steady clock. */
+  let askedAt = 0
   const scopeKey = () => scope?.key ?? refuse('请先选择班级')
   function refuseOther(expected: unknown, message: string): void {
     if (expected !== undefined && expected !== scope?.key) refuse(message)
@@ -139,6 +141,7 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     // Actions that deal with tokens have channels of their own.
     const known = PAGE_ACTIONS.find((one) => one === action) ?? refuse('不支持的操作')
     const result = await service.control(known, payload)
+    if (known === 'start' || known === 'restart') askedAt = clock.steadyNow()
     return result ?? now()
   }
 
@@ -205,8 +208,9 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   })
 
   stage.report(() => {
-    const isAnswered = opened?.service.isGoingOn() || (screenQuiz.isSeen() && screenQuiz.isRunning())
-    return isAnswered ? [{ kind: 'quiz', origin: 'local', state: 'shown', corner: screenQuiz.corner() ?? presentation.corner() }] : []
+    const corner = screenQuiz.corner() ?? presentation.corner()
+    const quiz = (startedAt: number): Appearance => ({ kind: 'quiz', origin: 'local', state: 'shown', corner, startedAt })
+    return [...(opened?.service.isGoingOn() ? [quiz(askedAt)] : []), ...(screenQuiz.isSeen() ? [quiz(screenQuiz.startedAt())] : [])]
   })
 
   /** Answers one of the quiz's requests, in words for people whatever goes wrong. */

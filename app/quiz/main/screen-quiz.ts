@@ -104,8 +104,9 @@ export function createScreenQuiz(core: Core, { connection, questions, makeRoom }
   channels.hear('close-quiz', isOwn, window.close)
 
   return {
-    isSeen: window.isSeen,
-    isRunning: () => quiz.state === 'running',
+    /** Whether the class sees a quiz that it answers, or that somebody has yet to begin. */
+    isSeen: () => window.isSeen() && (quiz.state === 'running' || quiz.state === 'received'),
+    startedAt: window.startedAt,
     /** Where pupils enter their codes, while they can. */
     corner(): Rectangle | undefined {
       const shown = window.current()

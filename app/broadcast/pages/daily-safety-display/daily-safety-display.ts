@@ -32,6 +32,7 @@ listen('daily-safety-display-data', (data) => {
   readAloud(data, true)
   countDown(getPopupDurationSeconds(data) * 1000)
 })
+listen('message-aside', (is) => is || takeNoPress())
 listen('broadcast-display-deadline', (deadline) => countDown(Math.max(0, deadline - Date.now())))
 
 function close() {

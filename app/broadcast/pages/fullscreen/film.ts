@@ -12,7 +12,9 @@ const STUCK_MS = 60_000
  */
 export function showFilm(place: HTMLElement, address: string, unseen: TemplateResult): void {
   const begin = (film?: Element) => {
-    if (film instanceof HTMLVideoElement) keepMessage(goesOn(film, shareSound(film)))
+    if (!(film instanceof HTMLVideoElement)) return
+    const plays = goesOn(film, shareSound(film))
+    keepMessage(() => ({ goesOn: plays(), hasEnded: film.ended }))
   }
   const look = ({ target }: Event) => {
     const { error, videoWidth } = target as HTMLVideoElement
