@@ -63,6 +63,31 @@ for (const first of ['film', 'question'])
     await isPaused(false)
   })
 
+test('a teacher’s quiz comes in front of a film, which goes on after it, and a question in front of its last picture', async () => {
+  const room = await openClassroom({ loggedIn: true })
+  const { school } = room
+  await school.connected()
+  school.broadcasts.send({ displayMode: 'fullscreen', messageType: 'file', ...MEDIA.film })
+  const page = await room.page('fullscreen')
+  const loop = (does: boolean) => page.locator('video').evaluate((film: HTMLVideoElement, loop) => Object.assign(film, { loop }), does)
+  await loop(true)
+  const isPaused = (is: boolean) => page.waitForFunction((is) => document.querySelector('video')?.paused === is, is)
+  await page.locator('.goes-on').waitFor()
+  school.screenQuiz.start([0, 1])
+  await room.page('quiz-tabs')
+  await isPaused(true)
+  assert.equal(await inSight(room, 'quiz-tabs'), 'quiz-tabs')
+  // Nobody closes the quiz's page.
+  school.questions.end()
+  await isPaused(false)
+  assert.equal(await inSight(room, 'fullscreen'), 'fullscreen')
+  await loop(false)
+  await page.locator('body:not(.goes-on)').waitFor()
+  school.questions.send('分数练习', [0], { displayDurationSeconds: 60 })
+  await (await room.page('question-display')).getByText('看图').first().waitFor()
+  assert.equal(await inSight(room, 'question-display'), 'question-display')
+})
+
 test('a popup and a banner stay in front of a message that fills the screen, even if somebody touches that', async () => {
   const room = await openClassroom({ loggedIn: true })
   await room.school.connected()

@@ -25,7 +25,6 @@ const message = (
 
 const question: Appearance = { kind: 'confirmation', origin: 'local', state: 'shown' }
 const quiz: Appearance = { kind: 'quiz', origin: 'local', state: 'shown', startedAt: 1 }
-const lock: Appearance = { kind: 'lock', origin: 'live', state: 'shown' }
 const phoneAt = (place: Rectangle): Appearance => ({ kind: 'call', origin: 'live', state: 'shown', place })
 
 /** What hides the first of these messages, each of which lies above those before it. */
@@ -51,7 +50,6 @@ test('a message is hidden by what fills the screen in front of it, by a question
     ['a film that has had its time, behind a question', hidesFirst([message('fullscreen', { givesWay: true })], question), 'question'],
     ['a film behind a quiz that came before it', hidesFirst([film], quiz), undefined],
     ['a film that makes room for a quiz', hidesFirst([message('fullscreen', { makesRoom: true })], quiz), 'quiz'],
-    ['the same while a lock covers the quiz', hidesFirst([message('fullscreen', { makesRoom: true })], quiz, lock), undefined],
     ['just before a later film is back after a quiz', hidesFirst([film, message('fullscreen', { isAside: true })]), 'message'],
     ['below the phone', hidesFirst([film], phone), 'phone'],
     ['a banner of which the phone covers the lower edge', hidesFirst([banner], phone), undefined],

@@ -29,9 +29,7 @@ export function hiddenBy<One extends Message>(
 
   // A reminder ends in its time, whatever covers it: later it would be no news.
   if (fillsScreen(page) && priority === 'immediate') {
-    // While the PC is locked, the class sees messages, but no quiz.
-    const isLocked = appearances.some(({ kind }) => kind === 'lock')
-    if (!isLocked && appearances.some(({ startedAt }) => startedAt !== undefined && turn.makesRoomFor(startedAt))) return 'quiz'
+    if (appearances.some(({ startedAt }) => startedAt !== undefined && turn.makesRoomFor(startedAt))) return 'quiz'
     const above = layers.seenAbove(window)
     // Its film does not go on for the moment until the next one is there.
     const isComing = openedSince(message, all).some(({ isUp, isAside }) => !isUp || isAside)

@@ -10,9 +10,9 @@ const LOOK_EVERY_MS = 1000
 /** The one window of its kind, which fills the screen. */
 export interface FullWindow {
   current(): BrowserWindow | undefined
-  /** Opens the window. Without `show`, it is only made ready, or left as it is. After a restart it `isBack`, and nobody has started it. */
+  /** Opens the window. Without `show`, it is only made ready, or left as it is. What the class has had before `isBack`. */
   open(how: { show: boolean; isBack?: boolean }): BrowserWindow
-  /** When somebody has last put it before the class, by the steady clock. */
+  /** When something new in it was last put before the class, by the steady clock. */
   startedAt(): number
   close(): void
   /** Whether the class sees the window. */

@@ -29,21 +29,23 @@ export function createScreenQuiz(core: Core, { connection, questions, makeRoom }
     return opened
   })
 
-  function hear(push: Fields): void {
+  /** Says whether the push brings another quiz: the school sends a quiz again after each interruption. */
+  function hear(push: Fields): boolean {
     const before = quiz.revision
     quiz = next(quiz, push, text(connection.classId()), () => ++revision)
     const isNews = quiz.revision !== before
     announcer.pushToPages(senders.page('quiz-tabs', 'desktop-quiz'), 'desktop-quiz-gateway-message', { quiz, isNews })
+    return isNews
   }
 
   const centre: QuizCentre = {
     isOpen: () => window.current() !== undefined,
     hear(push, { open }) {
-      hear(push)
+      const isNews = hear(push)
       if (!open) return
       const show = push.initial !== true
       if (show) makeRoom()
-      window.open({ show })
+      window.open({ show, isBack: !isNews })
     },
   }
   questions.takeQuizzes(centre)
