@@ -84,7 +84,7 @@ export function openFakeScreen() {
   function follow(window: FakeWindow, turn: MessageTurn) {
     const { title } = window.message
     const waiting = () => queue.waitingFor(window)
-    let isAside = false
+    let wasAside = false
     const following = turn.follow(
       () => ({
         hiddenBy: hiddenBy(window, turn),
@@ -92,13 +92,13 @@ export function openFakeScreen() {
         hasEnded: window.film.hasEnded(),
         waiting: waiting(),
       }),
-      ({ endsAt, isOver, film, asideSince }) => {
+      ({ endsAt, isOver, film }) => {
         countdowns.set(title, { endsAt, waiting: waiting() })
         if (film && window.film[film]()) note(`${title} ${film}s`)
-        if (isAside !== (asideSince !== undefined)) note(isAside ? `${title} is back` : `${title} makes room`)
-        isAside = asideSince !== undefined
+        if (wasAside !== turn.isAside()) note(wasAside ? `${title} is back` : `${title} makes room`)
+        wasAside = turn.isAside()
         if (turn.givesWay() || window.isPutAside) queue.release(window)
-        else if (isAside) queue.release(window, { since: asideSince })
+        else if (turn.isAside()) queue.release(window, { since: quizSince })
         if (isOver) window.destroy()
       },
     )

@@ -168,12 +168,11 @@ export function createBroadcastDisplayQueue<Window extends DisplayWindow>({
 
     /**
      * Lets the next message come although this window is still open: somebody has minimised it, or it gives way. With `since`, only
-     * one that was sent after this moment.
+     * where one waits that was sent after this moment.
      */
     release(window: Window, { since }: { since?: number } = {}) {
       const lane = laneOf(window)
-      const next = lane?.pending.find(isLive)
-      if (lane && (since === undefined || (next && next.turn.arrivedAt > since))) moveOn(lane)
+      if (lane && (since === undefined || lane.pending.some((item) => isLive(item) && item.turn.arrivedAt > since))) moveOn(lane)
     },
 
     /** Drops a message that the class has answered before its turn: in the inbox, or while another banner had the screen. */

@@ -8,8 +8,6 @@ interface Message {
   page: DisplayPage
   window: BrowserWindow
   priority: 'immediate' | 'local-recurring'
-  isUp: boolean
-  isAside: boolean
   turn: Pick<MessageTurn, 'givesWay' | 'makesRoomFor'>
 }
 
@@ -29,10 +27,11 @@ export function hiddenBy<One extends Message>(
 
   // A reminder ends in its time, whatever covers it: later it would be no news.
   if (fillsScreen(page) && priority === 'immediate') {
-    if (appearances.some(({ startedAt }) => startedAt !== undefined && turn.makesRoomFor(startedAt))) return 'quiz'
+    const makesRoom = ({ turn }: Message) => appearances.some(({ startedAt }) => startedAt !== undefined && turn.makesRoomFor(startedAt))
+    if (makesRoom(message)) return 'quiz'
     const above = layers.seenAbove(window)
-    // Its film does not go on for the moment until the next one is there.
-    const isComing = openedSince(message, all).some(({ isUp, isAside }) => !isUp || isAside)
+    // Its film does not go on for the moment until the next one is there, or is back.
+    const isComing = openedSince(message, all).some((one) => !one.window.isVisible() && !makesRoom(one))
     if (isComing || all.some((one) => fillsScreen(one.page) && above.includes(one.window))) return 'message'
     // Its film would drown what the class has to answer.
     if (turn.givesWay() && appearances.some(({ kind, givesWay }) => kind === 'confirmation' && !givesWay)) return 'question'

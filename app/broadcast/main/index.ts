@@ -174,7 +174,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     void catchUpDesktopBroadcasts()
   })
 
-  const shown = () => windows.live().filter(({ window, isAside }) => !isAside && !window.isMinimized())
+  const shown = () => windows.live().filter(({ window, turn }) => !turn.isAside() && !window.isMinimized())
   const waits = () => queue.busy() || display.waitingPictures().length > 0
   core.stage.report(() => [
     ...shown().map(

@@ -150,6 +150,25 @@ const LESSONS: Record<string, Lesson> = {
       '18:59 -film',
     ],
   },
+  'and lets the one go first that has waited for longer': {
+    happens: {
+      '0:00': film('film', 300, 600),
+      '0:30': text('waiting', 60),
+      '1:00': ({ quiz }) => quiz(true),
+      '2:00': text('urgent', 60),
+    },
+    seen: [
+      '0:00 film',
+      '1:00 film pauses',
+      '1:00 film makes room',
+      '2:00 waiting',
+      '2:31 waiting makes room',
+      '2:31 urgent',
+      '3:31 -urgent',
+      '61:01 -film',
+      '62:32 -waiting',
+    ],
+  },
   'a film stays in front of a quiz that was there before, until it has ended': {
     happens: { '0:00': ({ quiz }) => quiz(true), '1:00': film('film', 60, 600) },
     seen: ['1:00 film', '11:01 film makes room', '12:00 -film'],

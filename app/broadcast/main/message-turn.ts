@@ -39,8 +39,6 @@ export interface TurnState {
   isOver: boolean
   /** What the message's film is to do now, if it has one. */
   film?: 'pause' | 'play'
-  /** Since when it makes room for a teacher's quiz, by the steady clock: it leaves the screen until that is over. */
-  asideSince?: number
 }
 
 /** Whether the class has yet to read it. Whoever minimises a message does not want it, and a film that has ended is not waited for. */
@@ -81,7 +79,6 @@ export function createMessageTurn({
   let lookedAt = 0
   let coveredSince = 0
   let isFilmStopped = false
-  let asideSince: number | undefined
 
   const givesWay = () => watchedMs >= ownMs
   const isFilmOn = () => sight.goesOn === true && watchedMs < LONGEST_FILM_MS
@@ -130,8 +127,7 @@ export function createMessageTurn({
     const isForgotten = isSeen && isCovered(next) && givesWay() && now - coveredSince > FORGOTTEN_AFTER_MS
     const isOver = (runs && leftMs === 0) || isForgotten
     comesBack = runs && isOver && restMs >= SHORTEST_REST_MS
-    asideSince = isAside(next) ? (asideSince ?? now) : undefined
-    return { runs, endsAt: now + leftMs, isOver, film, asideSince }
+    return { runs, endsAt: now + leftMs, isOver, film }
   }
 
   return {
@@ -173,8 +169,11 @@ export function createMessageTurn({
      */
     makesRoomFor(startedAt: number): boolean {
       if (startedAt <= arrivedAt) return sight.hasEnded === true
-      return hasFilm || watchedMs + ownMs - restMs >= READ_MS
+      return hasFilm || isCovered(sight) || ownMs - restMs + watchedMs >= READ_MS
     },
+    /** Whether it has made room, and its window is to be hidden until that is over. */
+    isAside: () => isAside(sight),
+    /** By the steady clock. */
     arrivedAt,
     /** How much of its time the message has had. */
     spentMs: () => ownMs - restMs,

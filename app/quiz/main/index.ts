@@ -207,10 +207,20 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     },
   })
 
+  /** Whether the class sees what its devices answer, and not only some message. */
+  const isOnView = () =>
+    presentation.snapshot().visible ||
+    [consoleWindow.current(), mainWindow.current()].some((window) => window?.isVisible() && !window.isMinimized())
   stage.report(() => {
-    const corner = screenQuiz.corner() ?? presentation.corner()
-    const quiz = (startedAt: number): Appearance => ({ kind: 'quiz', origin: 'local', state: 'shown', corner, startedAt })
-    return [...(opened?.service.isGoingOn() ? [quiz(askedAt)] : []), ...(screenQuiz.isSeen() ? [quiz(screenQuiz.startedAt())] : [])]
+    const quiz = { kind: 'quiz', origin: 'local', state: 'shown', corner: screenQuiz.corner() ?? presentation.corner() } as const
+    const now: Appearance[] = []
+    if (opened?.service.isGoingOn()) now.push({ ...quiz, startedAt: isOnView() ? askedAt : undefined })
+    const state = screenQuiz.isSeen() ? screenQuiz.state() : 'waiting'
+    const startedAt = screenQuiz.startedAt()
+    if (state === 'running') now.push({ ...quiz, startedAt })
+    // Questions that nobody has begun to answer may stand there all day.
+    if (state === 'received') now.push({ kind: 'question', origin: 'local', state: 'waiting', startedAt })
+    return now
   })
 
   /** Answers one of the quiz's requests, in words for people whatever goes wrong. */

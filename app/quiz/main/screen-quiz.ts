@@ -106,8 +106,8 @@ export function createScreenQuiz(core: Core, { connection, questions, makeRoom }
   channels.hear('close-quiz', isOwn, window.close)
 
   return {
-    /** Whether the class sees a quiz that it answers, or that somebody has yet to begin. */
-    isSeen: () => window.isSeen() && (quiz.state === 'running' || quiz.state === 'received'),
+    isSeen: window.isSeen,
+    state: () => quiz.state,
     startedAt: window.startedAt,
     /** Where pupils enter their codes, while they can. */
     corner(): Rectangle | undefined {
