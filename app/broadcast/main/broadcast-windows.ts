@@ -264,11 +264,17 @@ export function createBroadcastWindows({
   channels.hear('minimize-fullscreen-window', from('fullscreen'), (_, speaker) => asking(speaker)?.window.minimize())
   channels.hear('minimize-daily-safety-display', from('daily-safety-display'), (_, speaker) => asking(speaker)?.window.minimize())
 
-  channels.hear('message-goes-on', from('fullscreen'), ({ goesOn, hasEnded }, speaker) => {
+  channels.hear('message-goes-on', from('fullscreen'), (does, speaker) => {
     const asked = asking(speaker)
     if (!asked) return
-    Object.assign(asked, { goesOn, hasEnded })
+    asked.goesOn = does
+    // Somebody may play a film once more.
+    if (does) asked.hasEnded = false
     asked.look()
+  })
+  channels.hear('film-has-ended', from('fullscreen'), (_, speaker) => {
+    const asked = asking(speaker)
+    if (asked) asked.hasEnded = true
   })
 
   channels.hear('adjust-popup-window', from('popup'), (size, speaker) => {

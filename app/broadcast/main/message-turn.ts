@@ -169,7 +169,7 @@ export function createMessageTurn({
      */
     makesRoomFor(startedAt: number): boolean {
       if (startedAt <= arrivedAt) return sight.hasEnded === true
-      return hasFilm || isCovered(sight) || ownMs - restMs + watchedMs >= READ_MS
+      return hasFilm || watchedMs + ownMs - restMs >= READ_MS
     },
     /** Whether it has made room, and its window is to be hidden until that is over. */
     isAside: () => isAside(sight),

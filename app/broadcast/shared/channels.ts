@@ -20,14 +20,6 @@ export type UndeliveredFeedback = Pick<BroadcastFeedback, 'feedback_type' | 'fee
 /** The badge that tells when the window closes, or makes room for the banners that wait behind it. */
 export type CloseCountdown = { seconds: number; waiting: number }
 
-/** How far a film on the full screen has come, or a long picture. */
-export interface Progress {
-  /** The film plays now, or the picture has yet to be read to its end. */
-  goesOn: boolean
-  /** The class has had the whole film. */
-  hasEnded: boolean
-}
-
 declare module '../../desktop/shared/channels' {
   interface Requests {
     'get-display-preferences': () => DisplayPreferences
@@ -42,7 +34,9 @@ declare module '../../desktop/shared/channels' {
     'close-popup': () => void
     'close-fullscreen': () => void
     'minimize-fullscreen-window': () => void
-    'message-goes-on': (progress: Progress) => void
+    /** Whether a film on the full screen plays now, or a long picture has yet to be read to its end. */
+    'message-goes-on': (does: boolean) => void
+    'film-has-ended': () => void
     'close-daily-safety-display': () => void
     'minimize-daily-safety-display': () => void
     /** The size that the popup's page needs for what it shows, its margin of 20 px included. Heard once. */

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { heldBackHint, shareSound } from '../../../media/kit/film-sound'
+import { tell } from '../../../page-kit/channels'
 import { keepMessage } from './keep-message'
 
 /** A film that has not moved for so long has lost its line. A slow one stops again and again. */
@@ -12,9 +13,7 @@ const STUCK_MS = 60_000
  */
 export function showFilm(place: HTMLElement, address: string, unseen: TemplateResult): void {
   const begin = (film?: Element) => {
-    if (!(film instanceof HTMLVideoElement)) return
-    const plays = goesOn(film, shareSound(film))
-    keepMessage(() => ({ goesOn: plays(), hasEnded: film.ended }))
+    if (film instanceof HTMLVideoElement) keepMessage(goesOn(film, shareSound(film)))
   }
   const look = ({ target }: Event) => {
     const { error, videoWidth } = target as HTMLVideoElement
@@ -25,7 +24,7 @@ export function showFilm(place: HTMLElement, address: string, unseen: TemplateRe
   const draw = (state: '' | 'unseen' | 'broken') =>
     render(
       html`<video class=${state} controls controlslist="nodownload noplaybackrate noremoteplayback" disablepictureinpicture autoplay
-          src=${address} ${ref(begin)} @loadedmetadata=${look} @error=${look}></video>
+          src=${address} ${ref(begin)} @loadedmetadata=${look} @error=${look} @ended=${() => tell('film-has-ended')}></video>
         ${heldBackHint}${state ? unseen : nothing}`,
       place,
     )

@@ -1,17 +1,14 @@
 import { tell } from '../../../page-kit/channels'
-import type { Progress } from '../../shared/channels'
 
 const LOOK_EVERY_MS = 1000
 
 /** Keeps the message on the screen while its film goes on, or while its long picture has yet to be read to its end. */
-export function keepMessage(look: () => Progress): void {
-  let told: Progress = { goesOn: false, hasEnded: false }
+export function keepMessage(goesOn: () => boolean): void {
   // Not by events: nothing tells that a film is stuck for good, or no longer waits.
   setInterval(() => {
-    const now = look()
-    if (now.goesOn === told.goesOn && now.hasEnded === told.hasEnded) return
-    told = now
-    document.body.classList.toggle('goes-on', now.goesOn)
-    tell('message-goes-on', now)
+    const does = goesOn()
+    if (document.body.classList.contains('goes-on') === does) return
+    document.body.classList.toggle('goes-on', does)
+    tell('message-goes-on', does)
   }, LOOK_EVERY_MS)
 }

@@ -15,7 +15,7 @@ export function showPictures(place: HTMLElement, message: BroadcastMessage) {
   const failed = new Set<number>()
   let shown = 0
   draw()
-  keepMessage(() => ({ goesOn: isBeingRead(), hasEnded: false }))
+  keepMessage(isBeingRead)
 
   function turn(by: number) {
     shown = Math.min(Math.max(shown + by, 0), pictures.length - 1)
