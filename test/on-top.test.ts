@@ -4,6 +4,7 @@ import { crashPage, listWindows } from '../browser-shell/control'
 import { MEDIA } from '../school/media-list'
 import { openClassroom } from './classroom'
 import { openClassTool, planConfirmation } from './main-window'
+import { connectDevices, openConsole, QUESTION } from './quiz-devices'
 import { READY, type Room } from './room'
 
 const MINUTE = 60_000
@@ -86,6 +87,21 @@ test('a teacher’s quiz comes in front of a film, which goes on after it, and a
   school.questions.send('分数练习', [0], { displayDurationSeconds: 60 })
   await (await room.page('question-display')).getByText('看图').first().waitFor()
   assert.equal(await inSight(room, 'question-display'), 'question-display')
+})
+
+test('a film waits behind a question that devices answer, and is back as soon as nobody looks at the answers any more', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  await room.school.connected()
+  const quiz = await openConsole(room)
+  await connectDevices(room, quiz, 1)
+  room.school.broadcasts.send({ displayMode: 'fullscreen', messageType: 'file', ...MEDIA.film })
+  await (await room.page('fullscreen')).locator('.goes-on').waitFor()
+  await quiz.control('start', QUESTION)
+  assert.equal(await inSight(room, 'quiz-full'), 'quiz-full')
+  await quiz.control('stop')
+  assert.equal(await inSight(room, 'quiz-full'), 'quiz-full')
+  await quiz.ask('wireless-quiz-window', { action: 'close' })
+  assert.equal(await inSight(room, 'fullscreen'), 'fullscreen')
 })
 
 test('a popup and a banner stay in front of a message that fills the screen, even if somebody touches that', async () => {

@@ -207,10 +207,8 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
     },
   })
 
-  /** Whether the class sees what its devices answer, and not only some message. */
-  const isOnView = () =>
-    presentation.snapshot().visible ||
-    [consoleWindow.current(), mainWindow.current()].some((window) => window?.isVisible() && !window.isMinimized())
+  /** Whether the class answers with its devices, or still sees how it has answered. */
+  const isOnView = () => opened?.service.isAsking() || presentation.snapshot().visible || consoleWindow.current()?.isVisible()
   stage.report(() => {
     const quiz = { kind: 'quiz', origin: 'local', state: 'shown', corner: screenQuiz.corner() ?? presentation.corner() } as const
     const now: Appearance[] = []
