@@ -25,6 +25,8 @@ test("a mark counts until the school has a record that is newer than the one it 
     ['an absence that was marked while the school could not be asked gives way to a leave', mark('absent', 'hand'), leave, 'leave'],
     ['but not to a record that says the pupil is there', mark('absent', 'camera'), record('3', 'present'), 'absent'],
     ['unless that one came later', mark('absent', 'camera'), { ...record('3', 'present'), at: 1 }, 'present'],
+    ['one press for everybody, made without the school, changes no leave', { ...mark('present', 'everybody'), at: 1 }, leave, 'leave'],
+    ['but a pupil who was marked alone is there', { ...mark('present', 'hand'), at: 1 }, leave, 'present'],
     [
       'the roll itself has stored what somebody has corrected since',
       { ...mark('late', 'hand', null), onItsWay: 'absent' },

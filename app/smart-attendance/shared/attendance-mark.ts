@@ -29,6 +29,9 @@ export const isNews = (record: RecordNow, known: RecordNow | null): boolean =>
 
 /** An empty seat says nothing new of somebody on leave, or who came late and may be out for a moment. */
 const excuses = (record: RecordNow) => record.status === 'leave' || record.status === 'late'
+/** Nor does one press for everybody say that somebody on leave is there. */
+const leavesOut = (mark: Mark, record: RecordNow) =>
+  mark.status === 'absent' ? excuses(record) : mark.by === 'everybody' && record.status === 'leave'
 
 /**
  * The mark, if it still counts beside the school's record. A record that the mark was not made over is newer, whatever clocks say,
@@ -40,7 +43,7 @@ export function markBeside({ mark, record }: Known): Mark | undefined {
   if (record.status === mark.onItsWay) return { ...mark, over: record, onItsWay: undefined }
   const isOldAbsence = record.status === 'absent' && record.id !== mark.over?.id && record.at < mark.at
   if ((mark.over !== undefined && !isOldAbsence) || record.at > mark.at) return undefined
-  return mark.status === 'absent' && excuses(record) ? undefined : { ...mark, over: record }
+  return leavesOut(mark, record) ? undefined : { ...mark, over: record }
 }
 
 /** The pupil's mark after the camera has looked; undefined if only the school's record counts. */

@@ -85,6 +85,8 @@ const view = createRollCallView(state, source, {
   correct(status, isMeant, isForAll) {
     correct(state.call, status, isMeant, { isForAll, at: schoolTime() })
     draw()
+    const { leave } = summarize(state.call)
+    if (isForAll && leave) say(`请假的${leave}人不变，已到校的请单独改为出勤。`)
   },
   calibrate: editor.open,
   clearCalibration: seating.clear,
