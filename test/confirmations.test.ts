@@ -4,18 +4,16 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { chinaDate, chinaWeekday } from '../app/desktop/shared/china-time'
 import { fields } from '../app/desktop/shared/read'
-import { passTime, sendPowerEvent, setClock } from '../browser-shell/control'
+import { sendPowerEvent, setClock } from '../browser-shell/control'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { EVENING_CLEANING, openSettings, planConfirmation } from './main-window'
+import { AFTERNOON, EVENING_CLEANING, openSettings, planConfirmation } from './main-window'
 import { SLIDES } from './programs/foreground'
 import { READY } from './room'
 
 const MINUTE = 60_000
 const DAY = 1440 * MINUTE
 const MONTH = 30 * DAY
-
-const AFTERNOON = { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' }
 
 test('the class is asked at its minute who is there, and all count as present when nobody answers', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
@@ -87,35 +85,6 @@ test('a question waits for the end of slides, and its countdown stands still whi
   await room.letPass(3 * MINUTE, () => confirmed().length > 0)
   assert.deepEqual(confirmed(), ['timeout_default'])
 })
-
-for (const next of ['lesson', 'break'])
-  test(`a question that slides have moved into a break takes no silence there for an answer, but in the next ${next}`, async () => {
-    const room = await openClassroom({ loggedIn: true, windows: true, args: ['--show-main-window'] })
-    const { school } = room
-    const confirmed = () => school.attendanceConfirmation.onDesk(school.classId).map(({ source }) => source)
-    await school.connected()
-    school.timetable.beginLesson()
-    await planConfirmation(room, AFTERNOON)
-    const slides = join(room.userData, '..', SLIDES)
-    writeFileSync(slides, '')
-    await room.letPass(12 * MINUTE)
-    assert.equal(await room.screen.locator('iframe[data-page="scheduled-attendance"]').count(), 0)
-    // The break lasts for ten minutes.
-    school.timetable.endLesson(11)
-    if (next === 'lesson') rmSync(slides)
-    await room.letPass(2 * MINUTE)
-    const popup = await room.page('scheduled-attendance')
-    await popup.getByText('现在不会自动登记，请选择').waitFor()
-    await room.letPass(3.5 * MINUTE)
-    assert.deepEqual(confirmed(), [])
-    if (next === 'break') {
-      await room.letPass(5 * MINUTE)
-      await room.gone('scheduled-attendance')
-      await passTime(room.client.process, 38 * MINUTE)
-    }
-    await room.letPass(7 * MINUTE, () => confirmed().length > 0)
-    assert.deepEqual(confirmed(), ['timeout_default'])
-  })
 
 test('a class whose PC was switched on without the school is asked once that is back', async (context) => {
   let ahead = 0

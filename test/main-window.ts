@@ -50,6 +50,7 @@ export async function openPlayback(room: Room, tab: string): Promise<Frame> {
   return shownPage(shell, '设置中心')
 }
 
+export const AFTERNOON = { tab: '考勤计划', label: '下午考勤', save: '保存考勤设置', saved: '考勤设置已保存。' }
 export const EVENING_CLEANING = { tab: '卫生计划', label: '晚间打扫', save: '保存卫生设置', saved: '卫生提醒设置已保存。' }
 
 /**

@@ -14,7 +14,7 @@ export function createAttendance(
   core: Core,
   needs: {
     connection: Connection
-    classData: Pick<ClassData, 'on' | 'read' | 'ensure' | 'isBreak'>
+    classData: Pick<ClassData, 'on' | 'read' | 'ensure' | 'isBreak' | 'nextLesson'>
     confirmations: Confirmations
     registrations: Registrations
   },

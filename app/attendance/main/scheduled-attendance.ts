@@ -3,7 +3,7 @@ import { type Rectangle, screen } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import { type Confirmations, CREDENTIALS, type Popup, TICK_MS } from '../../confirmations/main'
 import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
-import { isPartOf } from '../../confirmations/shared/daily-plan'
+import { isPartOf, partOfDay } from '../../confirmations/shared/daily-plan'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
@@ -71,11 +71,11 @@ export interface MarkedSheet {
 export interface ScheduledAttendanceNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request' | 'readAuthData' | 'schoolTime'>
-  classData: Pick<ClassData, 'on' | 'ensure' | 'read' | 'isBreak'>
+  classData: Pick<ClassData, 'on' | 'ensure' | 'read' | 'isBreak' | 'nextLesson'>
   history: Pick<AttendanceHistory, 'readDay' | 'invalidate'>
 }
 
-/** Asks the class at set times whether all are there. If the class has chosen so, all count as present when nobody answers. */
+/** Asks the class at set times whether all are there. All count as present when nobody answers, unless somebody has switched that off. */
 export function createScheduledAttendance(core: Core, { confirmations, connection, classData, history }: ScheduledAttendanceNeeds) {
   const { channels, senders, announcer } = core
   const { clock } = confirmations
@@ -312,11 +312,14 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
 
   /**
    * Whether the class may have left the room since the question's time, without a word to say: a lesson has ended. Where slides fill each
-   * lesson, the countdown would rest all day, so silence counts in the second break in which the question stands there.
+   * lesson, the countdown would rest all day, so silence counts in the second break in which the question stands there. The class has to
+   * come back from it: before a meal, and after the last lesson, the room is empty.
    */
   function mayBeOut({ session, config, breakSince }: AttendanceConfirmationTask): boolean {
-    const hadBreak = breakSince !== undefined && classData.isBreak(breakSince)
-    return session !== null && !hadBreak && classData.isBreak(minutes(config.plans[session].time))
+    if (session === null || !classData.isBreak(minutes(config.plans[session].time))) return false
+    const next = classData.nextLesson()?.start
+    const comesBack = next !== undefined && partOfDay(next) === partOfDay(chinaMinutes(clock.now()))
+    return !(comesBack && breakSince !== undefined && classData.isBreak(breakSince))
   }
 
   function snapshotOf(popup: AttendancePopup): AttendanceSnapshot {

@@ -122,6 +122,10 @@ export function lessonAt(periodRows: unknown, at: number): LessonTime | undefine
   return lessonTimes(periodRows).find(({ start, end }) => start <= now && now < end)
 }
 
+/** The lesson that begins next on this day by the school's bells. */
+export const lessonAfter = (periodRows: unknown, at: number): LessonTime | undefined =>
+  lessonTimes(periodRows).find(({ start }) => chinaMinutes(at) < start)
+
 /** After a lesson the class first packs up and listens; before the next one it sits down. In minutes. */
 const BREAK = { after: 2, before: 1 }
 
