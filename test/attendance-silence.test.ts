@@ -6,8 +6,9 @@ import { chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
 import { passTime, setClock } from '../browser-shell/control'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { AFTERNOON, planConfirmation } from './main-window'
+import { AFTERNOON, EVENING_CLEANING, openClassTool, planConfirmation } from './main-window'
 import { SLIDES } from './programs/foreground'
+import { READY } from './room'
 
 const MINUTE = 60_000
 
@@ -49,3 +50,39 @@ for (const [clock, then] of [
     assert.deepEqual(confirmed(), then.startsWith('but') ? ['timeout_default'] : [])
     if (then.startsWith('nor')) await asks()
   })
+
+test('a sheet that a child has left in the morning goes at noon, once nobody is at work on it, and the records say so', async (context) => {
+  let ahead = chinaMoment(chinaDate(Date.now()), '07:38') - Date.now()
+  const school = await startSchool({ now: () => Date.now() + ahead })
+  context.after(() => school.stop())
+  const room = await openClassroom({ school, loggedIn: true, args: ['--show-main-window'] })
+  await setClock(room.client.process, ahead)
+  await school.connected()
+  await planConfirmation(room, { ...EVENING_CLEANING, label: '早间打扫' })
+  const { comes } = await planConfirmation(room, { ...AFTERNOON, label: '上午考勤' })
+  await comes()
+  const sheet = await room.page('scheduled-attendance')
+  await (await room.page('hygiene-confirmation')).locator(READY).waitFor()
+  await sheet.locator(READY).getByRole('button', { name: '否，还有未到' }).click()
+  await sheet.locator(READY).getByRole('button', { name: '座位41号 苏睿 出勤' }).click()
+  await sheet.getByRole('button', { name: '缺勤', exact: true }).click()
+  await sheet.getByRole('button', { name: '座位41号 苏睿 缺勤' }).waitFor()
+
+  ahead = chinaMoment(chinaDate(Date.now()), '12:01') - Date.now()
+  await setClock(room.client.process, ahead)
+  await room.letPass(5000)
+  // The morning's cleaning has ended long ago, too.
+  await room.gone('hygiene-confirmation')
+  await sheet.getByRole('button', { name: '座位9号 周若曦 出勤' }).click()
+  await sheet.getByText('座位9号 周若曦').first().waitFor()
+  // Whoever comes next to it would register somebody for the morning.
+  await sheet.evaluate(() => {
+    const now = performance.now.bind(performance)
+    performance.now = () => now() + 600_000
+    document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+  })
+  await room.gone('scheduled-attendance')
+  const records = await openClassTool(room, '考勤记录')
+  await records.getByRole('tab', { name: '已记录' }).click()
+  await records.getByText('上午的定时考勤没有提交（标记过苏睿缺勤）。').waitFor()
+})

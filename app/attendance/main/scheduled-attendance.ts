@@ -3,7 +3,7 @@ import { type Rectangle, screen } from 'electron'
 import type { ClassData } from '../../class-data/main'
 import { type Confirmations, CREDENTIALS, type Popup, TICK_MS } from '../../confirmations/main'
 import type { KeptConfirmations } from '../../confirmations/shared/confirmation'
-import { isPartOf, partOfDay } from '../../confirmations/shared/daily-plan'
+import { partOfDay } from '../../confirmations/shared/daily-plan'
 import type { Connection } from '../../connection/main/connection'
 import type { SchoolAnswer } from '../../connection/shared/school-answer'
 import type { Core } from '../../desktop/main/core'
@@ -31,11 +31,13 @@ import {
   type ShownRecord,
   withoutOutdated,
 } from '../shared/attendance-sheet'
+import type { UnfinishedSheet } from '../shared/channels'
 import type {
   AttendanceConfirmationCommit,
   AttendanceConfirmationResult,
   AttendanceConfirmationTask,
   AttendanceDraft,
+  AttendanceMore,
   AttendanceOverview,
   AttendanceSnapshot,
 } from '../shared/confirmation-channels'
@@ -56,7 +58,7 @@ type SentCommit = Omit<AttendanceConfirmationCommit, 'marks' | 'shown'>
 
 type AttendancePopup = Popup<
   AttendanceConfirmationTask,
-  KeptConfirmations<AttendancePlanConfig, AttendanceConfirmationTask, AttendanceConfirmationCommit>
+  KeptConfirmations<AttendancePlanConfig, AttendanceConfirmationTask, AttendanceConfirmationCommit> & AttendanceMore
 >
 
 /** What a sheet says of a part of a day. */
@@ -89,13 +91,15 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   let waiting: AttendancePopup | undefined
   /** Why the countdown rests, as the page knows it. */
   let toldRest: AttendanceSnapshot['rest']
+  /** Whether the page knows that its part of the day is over. */
+  let toldPast = false
 
   const confirmation = confirmations.add<
     AttendanceSession,
     AttendancePlanConfig,
     AttendanceConfirmationTask,
     AttendanceConfirmationCommit,
-    object,
+    AttendanceMore,
     AttendanceOverview
   >({
     kind: 'attendance',
@@ -110,7 +114,10 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     },
     normalizeConfig,
     // Earlier versions kept an open popup in another form. It is the only thing of theirs that is lost.
-    readMore: ({ active }) => (fields(active).sheet ? {} : { active: null }),
+    readMore: ({ active, unfinished }) => ({
+      unfinished: { ...(fields(unfinished) as AttendanceMore['unfinished']) },
+      ...(fields(active).sheet ? {} : { active: null }),
+    }),
     due,
     open: (session, preview) => open({ session, preview }),
     overview: ({ config, pending, lastResult }) => ({ config, pending, lastResult }),
@@ -140,10 +147,11 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     everySecond(popup) {
       const { task, isSubmitting } = popup
       const rest = restOf(popup)
-      if (rest !== toldRest) tellPage(popup)
+      const isPast = confirmation.isPast(popup)
+      if (rest !== toldRest || isPast !== toldPast) tellPage(popup)
       if (task.paused || isSubmitting || !task.left) return
       // What the morning's question has not heard by noon, the afternoon's silence does not say.
-      if (task.isLate && task.session && !isPartOf(task.config.plans, task.session, clock.now())) return confirmation.dismiss()
+      if (task.isLate && isPast) return confirmation.dismiss()
       if (rest === 'break') task.breakSince ??= chinaMinutes(clock.now())
       if (rest) return
       // The seconds are counted, not read from the PC's clock, because people may set that.
@@ -153,6 +161,10 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     },
     isWanted: ({ manual }) => manual,
     restore: (task) => ({ ...task, paused: true, left: 0 }),
+    missed(kept, { date, session, sheet, draft }) {
+      const marked = Object.entries(draft.changes).map(([studentId, status]) => ({ studentId, status }))
+      kept.unfinished = confirmation.withoutOld({ ...kept.unfinished, [`${date}:${session}`]: marksOf(sheet, marked).words })
+    },
   })
 
   async function sendCommit({ marks, shown, ...made }: AttendanceConfirmationCommit): Promise<SchoolAnswer> {
@@ -266,9 +278,9 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         const date = chinaDate(clock.now())
         const { config } = record.kept
         const manual = session === undefined
-        const { active } = record.kept
+        const active = confirmation.unanswered(record)
         // A sheet that has stepped aside comes back with its marks.
-        if (manual && active?.date === date) return { ...active, manual, paused: true, left: 0 }
+        if (manual && active) return { ...active, manual, paused: true, left: 0 }
         const task = { id: randomUUID(), classId: record.classId, date, preview, manual, paused: manual, left: 0, config, draft: NO_DRAFT }
         if (!session)
           return {
@@ -325,7 +337,8 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
   function snapshotOf(popup: AttendancePopup): AttendanceSnapshot {
     const { classId: _own, ...shown } = popup.task
     toldRest = restOf(popup)
-    return { ...shown, rest: toldRest, suggestedSession: sessionForTime(clock.now()) }
+    toldPast = confirmation.isPast(popup)
+    return { ...shown, rest: toldRest, isPast: toldPast, suggestedSession: sessionForTime(clock.now()) }
   }
   const answerWith = (popup: AttendancePopup) => ({ success: true as const, ...snapshotOf(popup) })
 
@@ -389,7 +402,8 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
 
   async function send(popup: AttendancePopup, commit: AttendanceConfirmationCommit): Promise<AttendanceConfirmationResult> {
     fresh.add(commit.id)
-    const sending = confirmation.commit(popup, commit).finally(() => fresh.delete(commit.id))
+    const { [`${commit.attendanceDate}:${commit.sessionType}`]: _handedIn, ...unfinished } = popup.record.kept.unfinished
+    const sending = confirmation.commit(popup, commit, { unfinished }).finally(() => fresh.delete(commit.id))
     announcer.pushToPages(senders.page('smart-attendance'), 'attendance-sheet-handed-in')
     const sent = await sending
     if (!sent.queued) return { success: true, ...sent, message: '考勤已保存' }
@@ -484,6 +498,12 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         at: createdAt - (clock.now() - connection.schoolTime()),
         statuses: Object.fromEntries(exceptions.map(({ studentId, status }) => [studentId, status])),
       })),
+    /** The sheets of a day that nobody has handed in. */
+    unfinished: (date: string): UnfinishedSheet[] =>
+      SESSIONS.flatMap((session) => {
+        const marked = confirmation.ownRecord().kept.unfinished[`${date}:${session}`]
+        return marked === undefined ? [] : [{ session, marked }]
+      }),
     /** Sends the sheets that wait. Settles once the school has them, or cannot take them now. */
     send: () => confirmation.flush(true, 'none'),
   }

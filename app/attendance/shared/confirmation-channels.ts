@@ -50,6 +50,8 @@ export type AttendanceSnapshot = Omit<AttendanceConfirmationTask, 'classId'> & {
    * late, in a break. Nobody's silence in an empty room says that all are there.
    */
   rest?: 'covered' | 'asking' | 'break'
+  /** Its part of the day is over: the page dismisses it as soon as it is left. */
+  isPast?: boolean
 }
 
 export type AttendanceConfirmationResult = {
@@ -62,6 +64,11 @@ export type AttendanceConfirmationResult = {
   refusal?: string
   /** What the school answered. */
   data?: Fields
+}
+
+export interface AttendanceMore {
+  /** What was marked on sheets that nobody has handed in, in words for people, by `2025-03-10:morning`. */
+  unfinished: Record<string, string>
 }
 
 /** What 设置中心 shows of the class's confirmations. */

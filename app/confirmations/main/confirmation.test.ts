@@ -319,6 +319,19 @@ test('a question that nobody has answered ends with its day; a clock that is beh
   assert.deepEqual([kept.active?.id, room.missed.length], ['morning-1', 1])
 })
 
+test('a question of the morning that nobody has answered does not come back in the afternoon', async (context) => {
+  const room = openClass(context)
+  await room.pass(MINUTE)
+  const asked = room.confirmation.ready()
+  await room.pass(MINUTE)
+  await room.clock.advance(3 * 60 * MINUTE)
+  assert.equal(room.confirmation.isPast(asked), false)
+  room.confirmation.putAway()
+  await room.clock.advance(60 * MINUTE)
+  await room.pass(1000)
+  assert.deepEqual([room.windows(), room.missed, room.confirmation.ownRecord().kept.active], [0, ['morning-0'], null])
+})
+
 test('a PC that starts a year ahead gives up no question before the school has said which day it is', async (context) => {
   const room = openClass(context)
   await room.pass(MINUTE)

@@ -64,15 +64,15 @@ export function createConfirmation<
 
   function readKept(stored: Fields): Kept {
     const config = readConfig(stored.config)
-    const isWaiting = (each: unknown): each is DueSession<Session> =>
-      text(fields(each).key) !== '' && text(fields(each).session) in config.plans
+    const isKnown = (each: unknown) => text(fields(each).session) in config.plans
+    const isWaiting = (each: unknown): each is DueSession<Session> => text(fields(each).key) !== '' && isKnown(each)
     return {
       config,
       pending: list(stored.pending).filter((each): each is PendingCommit<Commit> => text(fields(fields(each).payload).id) !== ''),
       fired: { ...(fields(stored.fired) as Record<string, number>) },
       passed: list(stored.passed).map(text),
       waiting: list(stored.waiting).filter(isWaiting),
-      active: isFields(stored.active) && text(stored.active.id) ? (stored.active as unknown as Task) : null,
+      active: text(fields(stored.active).id) && isKnown(stored.active) ? (stored.active as Task) : null,
       lastResult: isFields(stored.lastResult) ? stored.lastResult : null,
       lastDiscard: (stored.lastDiscard as Kept['lastDiscard']) ?? null,
       contexts: { ...(fields(stored.contexts) as Record<string, Fields>) },
@@ -97,6 +97,12 @@ export function createConfirmation<
 
   // Clocks are set, and a PC may start with one that is years behind: only what is older than today is over.
   const isOver = ({ date }: Pick<Task, 'date'>) => date < today()
+  /**
+   * Whether today's question has outlived its part of the day. Whoever answers the morning's question at two speaks of the afternoon. What
+   * somebody has opened stays, since they know what for.
+   */
+  const isPast = ({ record, task }: Pick<OwnPopup, 'record' | 'task'>) =>
+    !task.preview && !rules.isWanted?.(task) && !rules.isAtWork?.(task) && schedule.isPast(record, task)
   const isUnfinished = (asked: OwnPopup | undefined) => asked !== undefined && !asked.task.preview && !asked.isDone && !isOver(asked.task)
 
   /** Keeps a task for later, as it is now. One that nobody has seen opens anew instead. */
@@ -176,8 +182,15 @@ export function createConfirmation<
     return shown
   }
 
-  /** Gives up questions of earlier days, also those that have waited. */
-  function giveUpOld({ kept, file }: OwnRecord): void {
+  /** The question that was asked today, was not answered and comes back. */
+  function unanswered(record: OwnRecord): Task | undefined {
+    const { active: task } = record.kept
+    return task?.date === today() && !isPast({ record, task }) ? task : undefined
+  }
+
+  /** Gives up questions whose time is over, also those that have waited. One that stands there goes once nobody is at work on it. */
+  function giveUpOld(record: OwnRecord): void {
+    const { kept, file } = record
     const standing = current()
     if (standing && !standing.isSubmitting && !standing.task.preview && isOver(standing.task)) {
       keep(standing)
@@ -186,9 +199,9 @@ export function createConfirmation<
     // Before the school has told the time, a PC whose clock is a year ahead does not know which day it is.
     if (!connection.isSchoolTimeKnown()) return
     const { active } = kept
-    const isLate = kept.waiting.some(isOver)
-    if (!isLate && !(active && isOver(active))) return
-    if (active && isOver(active)) {
+    const isGone = active && (isOver(active) || (!current() && isPast({ record, task: active })))
+    if (!isGone && !kept.waiting.some(isOver)) return
+    if (isGone) {
       kept.active = null
       rules.missed?.(kept, active)
     }
@@ -220,8 +233,8 @@ export function createConfirmation<
 
   function askNext(record: OwnRecord): void {
     const { kept, file } = record
-    const { active } = kept
-    if (active?.date === today()) {
+    const active = unanswered(record)
+    if (active) {
       const task = active === aside ? active : rules.restore(active)
       return void attempt(() => open({ prepare: async () => task }))
     }
@@ -268,8 +281,10 @@ export function createConfirmation<
   function dismiss(): void {
     const dismissed = current()
     if (dismissed && isUnfinished(dismissed) && dismissed.task.session) {
-      dismissed.record.kept.active = null
-      void dismissed.record.file.save()
+      const { kept, file } = dismissed.record
+      if (isPast(dismissed)) rules.missed?.(kept, dismissed.task)
+      kept.active = null
+      void file.save()
     }
     popup.close()
   }
@@ -289,6 +304,8 @@ export function createConfirmation<
     show: popup.show,
     enlarge: place.layout.expand,
     dismiss,
+    isPast,
+    unanswered,
     open,
     ready,
     noteFired,

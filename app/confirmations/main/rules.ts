@@ -68,6 +68,8 @@ export interface ConfirmationRules<
   sessionOf(commit: Commit): string
   /** Whether somebody in the classroom has opened the popup: then it does not step aside for what goes on there. */
   isWanted?(task: Task): boolean
+  /** Whether the class may still be about what it was asked, though that part of the day is over. */
+  isAtWork?(task: Task): boolean
   /** Whether the class does something now that it has to wait for, besides what every question waits for. */
   hasToWait?(): boolean
   /** Called when the popup has come up, for the first time or again. */
@@ -76,7 +78,7 @@ export interface ConfirmationRules<
   everySecond(popup: Popup<Task, Kept>): void
   /** The form in which a stored task comes back after the PC or the client was away. One that only stepped aside comes back as it was. */
   restore(task: Task): Task
-  /** Called for a task of an earlier day that nobody has answered. */
+  /** Called for a task that nobody has answered in its part of the day. */
   missed?(kept: Kept, task: Task): void
   openingFailed?(kept: Kept, due: DueSession<Session>, message: string): void
 }

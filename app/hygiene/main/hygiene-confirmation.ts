@@ -11,6 +11,7 @@ import { told } from '../../desktop/main/told'
 import { createTopmost } from '../../desktop/main/topmost'
 import { assign } from '../../desktop/shared/assign'
 import { chinaDate } from '../../desktop/shared/china-time'
+import { LESSON_MS } from '../../desktop/shared/lesson-length'
 import { refuse } from '../../desktop/shared/outcome'
 import { fields, text } from '../../desktop/shared/read'
 import { screenScale } from '../../desktop/shared/screen-scale'
@@ -110,14 +111,17 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
       if (!begun.has(task)) begun.set(task, clock.steadyNow() - Math.max(0, clock.now() - task.startAt))
       hold(window)
     },
-    everySecond({ task, window, isDone }) {
+    everySecond(popup) {
+      const { task, window, isDone } = popup
       if (task.preview || isDone) return
+      if (confirmation.isPast(popup)) return confirmation.dismiss()
       if (window.isMinimized()) window.restore()
       if (!window.isVisible()) confirmation.show(window)
     },
     // Nobody cleans while the class reads or answers its teacher, and this question cannot be closed.
     hasToWait: () =>
       stage.now().some(({ kind, fillsScreen }) => (kind === 'session' && fillsScreen) || (ASKED.includes(kind) && !classData.isBreak())),
+    isAtWork: ({ startAt }) => clock.now() - startAt < LESSON_MS,
     restore: (task) => task,
     missed(kept, { date }) {
       kept.lastIncomplete = { date, endedAt: clock.now() }

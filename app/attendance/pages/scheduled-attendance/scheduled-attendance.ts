@@ -1,6 +1,7 @@
 import { failure, type Outcome, orThrow } from '../../../desktop/shared/outcome'
 import { element } from '../../../page-kit/element'
 import { takeNoPress } from '../../../page-kit/take-no-press'
+import { CHOICE_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import type { AttendanceConfirmationBridge, AttendanceConfirmationResult, AttendanceSnapshot } from '../../shared/confirmation-channels'
 import type { AttendanceSession } from '../../shared/scheduled-attendance-model'
 import { createPopupView } from './draw-popup'
@@ -11,7 +12,7 @@ declare const attendanceConfirmation: AttendanceConfirmationBridge
 
 const dialog = element('leave') as HTMLDialogElement
 const draw = createPopupView(element('page'), {
-  dismiss: () => void work('working', attendanceConfirmation.dismiss, () => {}),
+  dismiss,
   interact: () => void work('working', attendanceConfirmation.interact, take),
   submit(source) {
     // The countdown has ended, whatever comes of it.
@@ -54,6 +55,10 @@ async function work<Data>(
   if (outcome.success) succeeded(outcome)
 }
 
+function dismiss(): void {
+  void work('working', attendanceConfirmation.dismiss, () => {})
+}
+
 function take(snapshot: AttendanceSnapshot): void {
   if (snapshot.id !== state.task?.id) dialog.close()
   change(popup.take(state, snapshot, performance.now()))
@@ -86,6 +91,12 @@ function markLeave(): void {
   })
 }
 
+/** Ends a sheet whose part of the day is over. Whoever is at work on it hands it in first. */
+function endPast(): void {
+  if (state.task?.isPast && !state.done) dismiss()
+}
+const isLeft = whenLeft(CHOICE_LEFT_MS, endPast, () => state.busy !== undefined)
+
 async function start(): Promise<void> {
   take(orThrow(await attendanceConfirmation.context()))
   // A hidden window draws no frames, so that there is none to wait for.
@@ -97,7 +108,10 @@ async function start(): Promise<void> {
 // The window makes room for a message, and under the finger is another name now. Whoever writes in the dialog goes on.
 window.addEventListener('resize', () => dialog.open || takeNoPress())
 attendanceConfirmation.onComplete(complete)
-attendanceConfirmation.onChanged(take)
+attendanceConfirmation.onChanged((snapshot) => {
+  take(snapshot)
+  if (isLeft()) endPast()
+})
 draw(state)
 start().catch(({ message }: Error) => change({ task: undefined, done: { title: '暂时无法发起考勤', message, failed: true } }))
 setInterval(() => popup.stageOf(state) === 'prompt' && draw(state), 1000)
