@@ -191,7 +191,11 @@ export function createOwnRolls({ clock, connection, registrations, attendance, c
   function onTheirWay(): RollOnItsWay[] {
     const rolls = pending().map(({ takenAt, marks }) => ({ time: dayPart(takenAt), at: takenAt, marks }))
     const sheets = attendance.sheets.onTheirWay().map(({ time, at, statuses }) => {
-      const marks = Object.entries(statuses).map(([id, status]): [string, Mark] => [id, { status, by: 'everybody', at }])
+      // The camera may still see those come who were missing. Whoever is there, as after a leave, was seen by somebody.
+      const marks = Object.entries(statuses).map(([id, status]): [string, Mark] => [
+        id,
+        { status, by: status === 'present' ? 'hand' : 'everybody', at },
+      ])
       return { time, at, marks: Object.fromEntries(marks) }
     })
     return [...sheets, ...rolls].sort((one, other) => one.at - other.at)
