@@ -151,7 +151,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
       if (rest !== toldRest || isPast !== toldPast) tellPage(popup)
       if (task.paused || isSubmitting || !task.left) return
       // What the morning's question has not heard by noon, the afternoon's silence does not say.
-      if (task.isLate && isPast) return confirmation.dismiss()
+      if (isPast) return confirmation.dismiss()
       if (rest === 'break') task.breakSince ??= chinaMinutes(clock.now())
       if (rest) return
       // The seconds are counted, not read from the PC's clock, because people may set that.

@@ -332,6 +332,20 @@ test('a question of the morning that nobody has answered does not come back in t
   assert.deepEqual([room.windows(), room.missed, room.confirmation.ownRecord().kept.active], [0, ['morning-0'], null])
 })
 
+test('a question that is asked just before noon has its time', async (context) => {
+  const room = openClass(context)
+  room.confirmation.ownRecord().kept.config = { plans: { morning: plan('11:57'), noon: { ...plan('12:30'), enabled: false } } }
+  await room.clock.advance(237 * MINUTE)
+  await room.pass(1000)
+  const asked = room.confirmation.ready()
+  const isPast = []
+  for (const minutes of [5, 5]) {
+    await room.clock.advance(minutes * MINUTE)
+    isPast.push(room.confirmation.isPast(asked))
+  }
+  assert.deepEqual(isPast, [false, true])
+})
+
 test('a PC that starts a year ahead gives up no question before the school has said which day it is', async (context) => {
   const room = openClass(context)
   await room.pass(MINUTE)

@@ -62,9 +62,11 @@ export function createSchedule<
     /** Whether somebody else may be in the room by now than at a session's time, or nobody. */
     isLate: (...asked: Parameters<typeof lateness>) => lateness(...asked) >= LATE_MS,
 
-    /** Whether the part of the day is over to which a session of today belongs. */
-    isPast: ({ kept }: OwnRecord, { date, session }: { date: string; session: Session | null }) =>
-      session !== null && date === chinaDate(clock.now()) && !isPartOf(kept.config.plans, session, clock.now()),
+    /** Whether the part of the day is over to which a session of today belongs. What was asked just before its end has its time. */
+    isPast(record: OwnRecord, { date, session }: { date: string; session: Session | null }): boolean {
+      if (session === null || date !== chinaDate(clock.now())) return false
+      return lateness(record, { date, session }) >= LATE_MS && !isPartOf(record.kept.config.plans, session, clock.now())
+    },
 
     /** Notes that a session has had its popup, which does not come by itself any more. */
     noteFired({ kept, file }: OwnRecord, date: string, session: Session): void {
