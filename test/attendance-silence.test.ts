@@ -6,7 +6,7 @@ import { chinaDate, chinaMoment } from '../app/desktop/shared/china-time'
 import { passTime, setClock } from '../browser-shell/control'
 import { startSchool } from '../school/school'
 import { openClassroom } from './classroom'
-import { AFTERNOON, EVENING_CLEANING, openClassTool, planConfirmation } from './main-window'
+import { AFTERNOON, EVENING_CLEANING, openSettings, planConfirmation } from './main-window'
 import { SLIDES } from './programs/foreground'
 import { READY } from './room'
 
@@ -51,7 +51,7 @@ for (const [clock, then] of [
     if (then.startsWith('nor')) await asks()
   })
 
-test('a sheet that a child has left in the morning goes at noon, once nobody is at work on it, and the records say so', async (context) => {
+test('a sheet that a child has left in the morning goes at noon, once nobody is at work on it, and 设置中心 says so', async (context) => {
   let ahead = chinaMoment(chinaDate(Date.now()), '07:38') - Date.now()
   const school = await startSchool({ now: () => Date.now() + ahead })
   context.after(() => school.stop())
@@ -82,7 +82,6 @@ test('a sheet that a child has left in the morning goes at noon, once nobody is 
     document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
   })
   await room.gone('scheduled-attendance')
-  const records = await openClassTool(room, '考勤记录')
-  await records.getByRole('tab', { name: '已记录' }).click()
-  await records.getByText('上午的定时考勤没有提交（标记过苏睿缺勤）。').waitFor()
+  const settings = await openSettings(room, '考勤与卫生', '完成记录')
+  await settings.getByText('上午（苏睿缺勤），请核对是否已登记').waitFor()
 })

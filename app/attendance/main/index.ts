@@ -26,6 +26,7 @@ export function createAttendance(
 
   const submit = registrations.at('/attendance/record', { what: '考勤', failed: '提交考勤失败' })
   channels.answer('submit-attendance', isAttendancePage, (list, speaker) => submit(list, speaker).finally(history.invalidate))
+  channels.answer('get-attendance-history', isAttendancePage, history.read, () => failure('无权读取考勤记录'))
 
   /**
    * The school's records that count in a part of a day, as of `at`. If the school cannot be asked, `isComplete` is false: then it is
@@ -51,12 +52,7 @@ export function createAttendance(
   })
   connection.onLogin('left', history.invalidate)
 
-  const { unfinished, ...sheets } = createScheduledAttendance(core, { ...needs, history })
-  const readHistory = async (query: unknown) => {
-    const answer = await history.read(query)
-    return answer.success ? { ...answer, unfinished: unfinished(answer.date) } : answer
-  }
-  channels.answer('get-attendance-history', isAttendancePage, readHistory, () => failure('无权读取考勤记录'))
+  const sheets = createScheduledAttendance(core, { ...needs, history })
 
   return {
     /** Call when somebody else has registered pupils: what was read of the school's records is out of date. */

@@ -31,7 +31,6 @@ import {
   type ShownRecord,
   withoutOutdated,
 } from '../shared/attendance-sheet'
-import type { UnfinishedSheet } from '../shared/channels'
 import type {
   AttendanceConfirmationCommit,
   AttendanceConfirmationResult,
@@ -114,13 +113,13 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     },
     normalizeConfig,
     // Earlier versions kept an open popup in another form. It is the only thing of theirs that is lost.
-    readMore: ({ active, unfinished }) => ({
-      unfinished: { ...(fields(unfinished) as AttendanceMore['unfinished']) },
+    readMore: ({ active, lastIncomplete }) => ({
+      lastIncomplete: (lastIncomplete ?? null) as AttendanceMore['lastIncomplete'],
       ...(fields(active).sheet ? {} : { active: null }),
     }),
     due,
     open: (session, preview) => open({ session, preview }),
-    overview: ({ config, pending, lastResult }) => ({ config, pending, lastResult }),
+    overview: ({ config, pending, lastResult, lastIncomplete }) => ({ config, pending, lastResult, lastIncomplete }),
     check: ({ classId, attendanceDate, sessionType }, asked) =>
       text(classId) === asked.classId && attendanceDate === asked.date && sessionType === asked.session
         ? ''
@@ -162,8 +161,9 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
     isWanted: ({ manual }) => manual,
     restore: (task) => ({ ...task, paused: true, left: 0 }),
     missed(kept, { date, session, sheet, draft }) {
-      const marked = Object.entries(draft.changes).map(([studentId, status]) => ({ studentId, status }))
-      kept.unfinished = confirmation.withoutOld({ ...kept.unfinished, [`${date}:${session}`]: marksOf(sheet, marked).words })
+      const marks = Object.entries(draft.changes).map(([studentId, status]) => ({ studentId, status }))
+      const marked = marksOf(sheet, marks).words
+      if (session && marked) kept.lastIncomplete = { date, session, marked }
     },
   })
 
@@ -402,8 +402,7 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
 
   async function send(popup: AttendancePopup, commit: AttendanceConfirmationCommit): Promise<AttendanceConfirmationResult> {
     fresh.add(commit.id)
-    const { [`${commit.attendanceDate}:${commit.sessionType}`]: _handedIn, ...unfinished } = popup.record.kept.unfinished
-    const sending = confirmation.commit(popup, commit, { unfinished }).finally(() => fresh.delete(commit.id))
+    const sending = confirmation.commit(popup, commit).finally(() => fresh.delete(commit.id))
     announcer.pushToPages(senders.page('smart-attendance'), 'attendance-sheet-handed-in')
     const sent = await sending
     if (!sent.queued) return { success: true, ...sent, message: '考勤已保存' }
@@ -498,12 +497,6 @@ export function createScheduledAttendance(core: Core, { confirmations, connectio
         at: createdAt - (clock.now() - connection.schoolTime()),
         statuses: Object.fromEntries(exceptions.map(({ studentId, status }) => [studentId, status])),
       })),
-    /** The sheets of a day that nobody has handed in. */
-    unfinished: (date: string): UnfinishedSheet[] =>
-      SESSIONS.flatMap((session) => {
-        const marked = confirmation.ownRecord().kept.unfinished[`${date}:${session}`]
-        return marked === undefined ? [] : [{ session, marked }]
-      }),
     /** Sends the sheets that wait. Settles once the school has them, or cannot take them now. */
     send: () => confirmation.flush(true, 'none'),
   }

@@ -1,7 +1,6 @@
 import type { Outcome } from '../../desktop/shared/outcome'
 import type { PupilList, Registered } from '../../registration/shared/channels'
 import type { AttendanceScopeFields } from './attendance-entry-scope'
-import type { AttendanceSession } from './attendance-plans'
 import type { AttendanceStatus } from './attendance-roster'
 
 /** An attendance, as the school's server takes it for each pupil. The main process adds the school's id. */
@@ -38,13 +37,6 @@ export type AttendanceHistoryPage = {
   fromCache: boolean
 }
 
-/** A sheet that the class was asked to fill in, and has not handed in. */
-export interface UnfinishedSheet {
-  session: AttendanceSession
-  /** Who was marked on it, as people read it. */
-  marked: string
-}
-
 /** A record as the school keeps it. What it does not say is empty or 0. */
 export type AttendanceHistoryRecord = {
   id: string
@@ -69,7 +61,7 @@ export type AttendanceHistoryRecord = {
 declare module '../../desktop/shared/channels' {
   interface Requests {
     'submit-attendance': (list: PupilList<AttendanceEntry>) => Registered
-    'get-attendance-history': (query: AttendanceHistoryQuery) => Outcome<AttendanceHistoryPage & { unfinished: readonly UnfinishedSheet[] }>
+    'get-attendance-history': (query: AttendanceHistoryQuery) => Outcome<AttendanceHistoryPage>
   }
 
   interface Pushes {

@@ -67,12 +67,12 @@ export type AttendanceConfirmationResult = {
 }
 
 export interface AttendanceMore {
-  /** What was marked on sheets that nobody has handed in, in words for people, by `2025-03-10:morning`. */
-  unfinished: Record<string, string>
+  /** The last sheet on which somebody has marked pupils and which nobody has handed in, with who was marked, as people read it. */
+  lastIncomplete: { date: string; session: AttendanceSession; marked: string } | null
 }
 
 /** What 设置中心 shows of the class's confirmations. */
-export interface AttendanceOverview {
+export interface AttendanceOverview extends AttendanceMore {
   config: AttendancePlanConfig
   pending: readonly PendingCommit<AttendanceConfirmationCommit>[]
   lastResult: Fields | null

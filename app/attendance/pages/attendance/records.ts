@@ -6,7 +6,7 @@ import { chinaClock, chinaDate, parseTime } from '../../../desktop/shared/china-
 import { failure } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { icon } from '../../../page-kit/icons'
-import type { AttendanceHistoryPage, AttendanceHistoryRecord, UnfinishedSheet } from '../../shared/channels'
+import type { AttendanceHistoryPage, AttendanceHistoryRecord } from '../../shared/channels'
 
 const STATUSES: Readonly<Record<string, string>> = { present: '出勤', late: '迟到', absent: '缺勤', leave: '请假', sick_leave: '病假' }
 const TONES: Readonly<Record<string, string>> = { present: '', late: 'warn', absent: 'danger' }
@@ -27,7 +27,7 @@ export function createRecords(pane: HTMLElement) {
   let date = today()
   let status = ''
   let page = 1
-  let known: (AttendanceHistoryPage & { unfinished: readonly UnfinishedSheet[] }) | undefined
+  let known: AttendanceHistoryPage | undefined
   /** What stands instead of the table. */
   let instead = { words: '请选择日期查看已记录的考勤', isFailure: false }
   let summary = ''
@@ -81,11 +81,7 @@ export function createRecords(pane: HTMLElement) {
       html`
         <header>
           <h2>已记录的考勤</h2>
-          ${
-            known?.unfinished.length
-              ? html`<p class="notice warn" role="status">${wordsOf(known)}</p>`
-              : html`<p class="faint">按考勤日期查询；登记时间可能早于请假生效日期。</p>`
-          }
+          <p class="faint">按考勤日期查询；登记时间可能早于请假生效日期。</p>
         </header>
         <div class="filters">
           <input class="input" type="date" aria-label="考勤日期" .value=${live(date)}
@@ -138,12 +134,6 @@ export function createRecords(pane: HTMLElement) {
 
 const today = () => chinaDate(schoolTime())
 const yesterday = () => chinaDate(schoolTime() - DAY_MINUTES * 60_000)
-
-/** Says of which parts of the day the class has handed in nothing. */
-function wordsOf({ date, unfinished }: { date: string; unfinished: readonly UnfinishedSheet[] }): string {
-  const sheets = unfinished.map(({ session, marked }) => `${SESSIONS[session]}的定时考勤没有提交${marked ? `（标记过${marked}）` : ''}`)
-  return `${sheets.join('；')}。${date === today() ? '如有缺勤，请到“日常考勤”补登。' : ''}`
-}
 
 const drawTable = (records: readonly AttendanceHistoryRecord[]) => html`<table class="log">
   <thead>

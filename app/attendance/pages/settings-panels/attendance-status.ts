@@ -1,4 +1,4 @@
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { pendingCommits } from '../../../confirmations/kit/pending-commits'
 import { orThrow } from '../../../desktop/shared/outcome'
 import { text } from '../../../desktop/shared/read'
@@ -20,7 +20,7 @@ export default {
   note: '区分人工确认、超时默认与本地待同步。',
   load: async () => orThrow(await ask('attendance-confirmation-settings-get')),
   draw: (form) => {
-    const { pending, lastResult } = form.values
+    const { pending, lastResult, lastIncomplete } = form.values
     const rows = pending.map(({ payload: { id, attendanceDate, sessionType, marks }, ...state }) => ({
       ...state,
       id,
@@ -30,6 +30,7 @@ export default {
       <ul class="list">
         <li>待同步：${pending.length}次</li>
         <li>${lastResult ? `最近提交：${SOURCES[text(lastResult.source)] ?? '已登记'}` : '尚无提交记录'}</li>
+        ${lastIncomplete ? html`<li>最近未提交：${lastIncomplete.date} ${LABELS[lastIncomplete.session]}（${lastIncomplete.marked}），请核对是否已登记</li>` : nothing}
       </ul>
       ${pendingCommits(form, rows, {
         question: '该记录被服务器拒绝。取消后将不再补传，请通过考勤管理核对更正。',
