@@ -102,11 +102,10 @@ export function createRollCallView(state: PageState, source: PictureSource, acti
     const attendees = state.call.attendees.map((attendee) =>
       isHeldBack(attendee) ? { ...attendee, status: 'unknown' as const } : attendee,
     )
-    const { total, present, late, leave, absent } = summarize({ attendees })
+    const { total, present, late, absent } = summarize({ attendees })
     const tile = (label: string, count: number, tone = '') => html`<div data-tone=${tone}><b class="numbers">${count}</b>${label}</div>`
     return html`<div class="tiles">
-      ${tile('学生', total)}${tile('出勤', present, 'good')}${tile('迟到', late, 'warn')}
-      ${tile('请假', leave, 'info')}${tile('缺勤', absent, 'danger')}
+      ${tile('学生', total)}${tile('出勤', present, 'good')}${tile('迟到', late, 'warn')}${tile('缺勤', absent, 'danger')}
     </div>`
   }
 

@@ -86,7 +86,7 @@ const view = createRollCallView(state, source, {
     correct(state.call, status, isMeant, { isForAll, at: schoolTime() })
     draw()
     const { leave } = summarize(state.call)
-    if (isForAll && leave) say(`请假的${leave}人不变，已到校的请单独改为出勤。`)
+    if (isForAll && status === 'present' && leave) say(`请假的${leave}人不变，已到校的请单独改为出勤。`)
   },
   calibrate: editor.open,
   clearCalibration: seating.clear,
