@@ -69,6 +69,30 @@ test('pupils write to their teacher with a phrase of their own, and say what the
   await page.getByText('录音完成', { exact: false }).first().waitFor({ state: 'attached' })
 })
 
+test('a code that was typed before speaking is still there afterwards', async () => {
+  const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
+  const { clock } = room.screen
+  await clock.install()
+  const page = await openArea(room, '联系老师')
+  const code = page.getByLabel('操作码', { exact: true })
+
+  for (const digit of '101') await press(page, digit)
+  await press(page, '开始说话')
+  await page.getByRole('time').getByText('00:01').waitFor()
+  // It ends by itself after two minutes.
+  for (let seconds = 0; seconds < 125; seconds += 25) await clock.runFor(25_000)
+  await page.getByText('录音完成').first().waitFor()
+  await clock.runFor(40_000)
+  assert.equal(await code.inputValue(), '101')
+  await clock.runFor(30_000)
+  assert.equal(await code.inputValue(), '')
+  await page.getByText('文字和语音消息均需填写操作码。').waitFor()
+
+  for (const digit of '101') await press(page, digit)
+  await press(page, '发送')
+  await page.getByText('语音消息已发送给老师').waitFor()
+})
+
 test('nobody sends what another child has left, nor under its code', async () => {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'] })
   const { clock } = room.screen

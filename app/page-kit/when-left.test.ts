@@ -12,7 +12,7 @@ before(async () => {
 })
 after(() => browser.close())
 
-/** A page with a text that goes after five minutes, and a code that goes after one. `atWork` says that something is being sent. */
+/** A page with a text that goes after five minutes, and a code that goes after one. `atWork` says that something is being sent, `speaks` that the one with the code does. */
 async function open(): Promise<Page> {
   const page = await browser.newPage()
   await page.clock.install()
@@ -20,10 +20,10 @@ async function open(): Promise<Page> {
   await page.addScriptTag({ content: script })
   await page.evaluate(`{
     gone = []
-    atWork = false
+    atWork = speaks = false
     const forget = (name) => () => gone.push(name)
     kit.whenLeft(300_000, forget('text'), () => atWork)
-    kit.whenLeft(60_000, forget('code'), undefined, document.querySelector('p'))
+    kit.whenLeft(60_000, forget('code'), () => speaks, document.querySelector('p'))
   }`)
   return page
 }
@@ -61,6 +61,28 @@ test('what is being sent when the time is over has the whole time again', async 
   assert.equal(await gone(page), 'code')
   await page.clock.runFor(20_000)
   assert.equal(await gone(page), 'text')
+})
+
+test('a code waits for whoever speaks, and for a minute from the end of that', async () => {
+  const page = await open()
+  await page.getByText('1').click()
+  await page.evaluate('speaks = true')
+  await page.clock.runFor(119_000)
+  await page.evaluate('speaks = false')
+  await page.clock.runFor(50_000)
+  assert.equal(await gone(page), '')
+  await page.clock.runFor(10_000)
+  assert.equal(await gone(page), 'code')
+
+  // One press ends the speech just before the code's minute is over.
+  await page.getByText('1').click()
+  await page.clock.runFor(56_000)
+  await page.evaluate('speaks = true')
+  await page.clock.runFor(3000)
+  await page.getByText('发送').click()
+  await page.evaluate('speaks = false')
+  await page.clock.runFor(50_000)
+  assert.equal(await gone(page), '')
 })
 
 test('after a night in which the PC slept, the first touch finds nothing of the day before', async () => {

@@ -5,11 +5,14 @@ export const WORDS_LEFT_MS = 5 * 60_000
 /** A code is typed to be used at once. */
 export const CODE_LEFT_MS = 60_000
 
+/** How often a page looks whether something goes on there. */
+const LOOK_MS = 1000
+
 /**
  * Calls `forget` once nobody has touched this page for `after` milliseconds. Forty children share the board: what one of them has left
  * half done is not for the next one to read or to send. `isAtWork` says that something goes on that nobody has to touch, such as
- * sending; the time begins anew then. `place` is for a part that ends by itself, whatever else is touched: a code with its keys, to
- * which the next child would add its own. Returns whether it stands left now.
+ * sending or speaking; the time begins anew when that is over. `place` is for a part that ends by itself, whatever else is touched: a
+ * code with its keys, to which the next child would add its own. Returns whether it stands left now.
  */
 export function whenLeft(after: number, forget: () => void, isAtWork = () => false, place: Node = document): () => boolean {
   let touchedAt = performance.now()
@@ -48,6 +51,11 @@ export function whenLeft(after: number, forget: () => void, isAtWork = () => fal
   for (const kind of ['pointerdown', 'click', 'keydown', 'input']) {
     window.addEventListener(kind, touch, { capture: true, signal: listening.signal })
   }
+  // What goes on ends without a touch, too.
+  const working = setInterval(() => {
+    if (!place.isConnected) clearInterval(working)
+    else if (isAtWork()) touchedAt = performance.now()
+  }, LOOK_MS)
   // The page may have come with something that was kept for it.
   wait()
   return isLeft

@@ -199,6 +199,16 @@ sight.follow(() => {
   draw()
 })
 
+/** Whoever speaks, listens to that or sends it needs the code afterwards, and touches nothing meanwhile. */
+const needsCode = () => !!sending || !['idle', 'recorded'].includes(recorder.status()) || isPreviewed()
+
+/** Says again that a code is needed: else nobody would know why nothing can be sent. */
+function forgetCode() {
+  if (!code) return
+  code = ''
+  say('', 'info')
+}
+
 /** What somebody has begun is for nobody else to read, to hear or to send. */
 function forget() {
   player.pause()
@@ -219,6 +229,6 @@ followOwnClass((own) => {
 draw()
 phrases.draw()
 whenLeft(WORDS_LEFT_MS, forget, () => !!sending)
-whenLeft(CODE_LEFT_MS, () => type(''), undefined, form.querySelector('.operator') ?? form)
+whenLeft(CODE_LEFT_MS, forgetCode, needsCode, form.querySelector('.operator') ?? form)
 form.querySelector('textarea')?.focus()
 void phrases.load()
