@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { Frame } from 'playwright-core'
 import { openClassroom } from './classroom'
 import { openArea } from './main-window'
+import { pressAtOnce } from './touch'
 
 const press = (page: Frame, name: string) => page.getByRole('button', { name, exact: true }).click()
 
@@ -44,14 +45,18 @@ test('pupils write to their teacher with a phrase of their own, and say what the
   assert.deepEqual([await letter.inputValue(), await code.inputValue()], ['老师，投影仪坏了', ''])
   school.recover()
   await school.start()
-  await press(page, '7')
 
-  await press(page, '开始说话')
+  // Each press begins or ends it once, and the code is typed right after that.
+  await page.getByRole('button', { name: '开始说话' }).dblclick()
+  await page.getByText('录音中，请说话...').waitFor()
+  await pressAtOnce(page.getByRole('button', { name: '4', exact: true }))
   await page
     .getByRole('time')
     .getByText(/00:0[2-9]/)
     .waitFor()
-  await press(page, '停止说话')
+  await page.getByRole('button', { name: '停止说话' }).dblclick()
+  await pressAtOnce(page.getByRole('button', { name: '2', exact: true }))
+  assert.equal(await code.inputValue(), '42')
   await page.getByRole('button', { name: '发送', exact: true }).dblclick()
   await page.getByText('语音消息已发送给老师').waitFor()
   const [, spoken, ...others] = school.studentMessages.of()

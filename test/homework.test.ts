@@ -12,6 +12,7 @@ import { openClassTool, readUnregistered } from './main-window'
 import type { RoomOptions } from './room'
 import type { Devices } from './screen-browser'
 import { createTestFolder } from './test-folder'
+import { pressAtOnce } from './touch'
 
 async function openHomework(options: RoomOptions & Devices = {}) {
   const room = await openClassroom({ loggedIn: true, args: ['--show-main-window'], ...options })
@@ -21,9 +22,10 @@ async function openHomework(options: RoomOptions & Devices = {}) {
 
 const press = (page: Frame, name: string) => page.getByRole('button', { name, exact: true }).click()
 
-async function confirm(page: Frame, ...code: string[]) {
+async function confirm(page: Frame, code: string) {
   const dialog = page.locator('dialog')
-  for (const digit of code) await dialog.getByRole('button', { name: digit, exact: true }).click()
+  for (const digit of code) await pressAtOnce(dialog.getByRole('button', { name: digit, exact: true }))
+  assert.equal(await dialog.getByLabel('操作码', { exact: true }).inputValue(), code)
   await dialog.getByRole('button', { name: /^确认/ }).dblclick()
 }
 
@@ -64,7 +66,7 @@ test('missing homework is registered once, made up for, and found again with the
   await confirm(page, '9')
   await readUnregistered(room, '原因 操作码错误 未登记 丁诺')
   await press(page, '标记补交')
-  await confirm(page, '4', '2')
+  await confirm(page, '421')
   await page.getByText('已标记补交 1 条记录。').waitFor()
   assert.deepEqual([await owing(), written()], [['王一诺', '苏睿'], 4])
 

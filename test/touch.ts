@@ -8,15 +8,16 @@ export type Way = keyof typeof TOUCHES
 
 type Place = { x: number; y: number }
 
-let isByTouch = false
+/** How the tests of this process press, if not with the mouse. */
+let chosen: Way | undefined
 
 /**
  * Lets all tests of this process press by touch from now on, wherever they click or tick something. As a click does, a touch waits until
  * it can reach what it is for.
  */
 export function pressByTouch(page: Page, way: Way): void {
-  if (isByTouch) return
-  isByTouch = true
+  if (chosen) return
+  chosen = way
   const locators = Object.getPrototypeOf(page.locator('*')) as Locator
   const { click } = locators
   const press = (times: number): Locator['click'] =>
@@ -47,6 +48,14 @@ export function pressByTouch(page: Page, way: Way): void {
   locators.uncheck = function (options) {
     return this.setChecked(false, options)
   }
+}
+
+/** Presses a button as practised people do, who know where it comes up: nothing waits until the page takes presses. */
+export async function pressAtOnce(button: Locator): Promise<void> {
+  const { x, y, width, height } = await boxOf(button, patienceMs)
+  const place = { x: x + width / 2, y: y + height / 2 }
+  if (chosen) await touch(button.page(), place, TOUCHES[chosen])
+  else await button.page().mouse.click(place.x, place.y)
 }
 
 async function boxOf(target: Locator, timeout: number) {

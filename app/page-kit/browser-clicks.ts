@@ -3,12 +3,13 @@
 // - It clicks for the mouse, and for a finger that was alone on the board and soon gone. For all others the page clicks.
 // - It clicks what is there when the finger leaves. If that is something else by then, the page clicks what the finger came down on.
 //   A list that moves later still, or under the mouse, may give the same button to the next name: such a click counts for nobody.
+// - A key that is held, or pressed twice, presses whatever has the focus by then.
 // - On a busy PC the next press begins before the last one is clicked, so each click is held against its own press.
 // - It tells of all fingers the page that has the first one, also of those in its frames. That page tells theirs.
 
 import { type Finger, lift, setDown } from './fingers'
 import { buttonOf, fieldOf, meaningOf, placeOf, TYPED } from './press-meaning'
-import { begin, counts, follow, followScrolling, look, type Press, windowRestsAt } from './resting-places'
+import { begin, counts, follow, followScrolling, look, type Press, REST_MS, windowRestsAt } from './resting-places'
 import { hearWindow, isHost, postTo } from './window-messages'
 
 /** No click comes later than this. */
@@ -24,6 +25,8 @@ interface BegunPress extends Press {
 
 /** Presses of the mouse, a pen or a finger that may still become a click, the last one first. */
 let begun: BegunPress[] = []
+/** The last press by a key, and what had the focus then. */
+let keyed: { focus: Element | null; time: number } | undefined
 
 /** Lets only those clicks through that count. */
 export function followClicks(): void {
@@ -66,7 +69,16 @@ export function followClicks(): void {
   )
   // So it may have ticked a box, which leaves no trace in the document.
   window.addEventListener('change', look, early)
-  window.addEventListener('keydown', (event) => windowRestsAt(event.timeStamp) && swallow(event), { capture: true })
+  window.addEventListener('keydown', (event) => (windowRestsAt(event.timeStamp) || isSecondKey(event)) && swallow(event), { capture: true })
+}
+
+/** Whether a key that has pressed a button is held or pressed again, and would press what has the focus by now, as in a dialog. */
+function isSecondKey({ key, repeat, timeStamp: time }: KeyboardEvent): boolean {
+  const focus = document.activeElement
+  const isPress = key === 'Enter' || key === ' '
+  if (isPress && keyed && keyed.focus !== focus && (repeat || time - keyed.time < REST_MS)) return true
+  keyed = isPress ? { focus, time } : undefined
+  return false
 }
 
 /** Whether the browser clicks what was pressed, and that still does the same. */

@@ -65,12 +65,15 @@ export function look(): void {
   const now = performance.now()
   forget(({ until, restsUntil }) => now >= Math.max(until, restsUntil))
   for (const press of watched) {
-    const button = buttonOf(document.elementFromPoint(press.clientX, press.clientY))
+    const found = document.elementFromPoint(press.clientX, press.clientY)
+    const button = buttonOf(found)
     // A disabled button takes no press now; what it turns into counts.
     if (button && fieldOf(button).matches(':disabled')) continue
     const meaning = meaningOf(button)
     if (meaning === press.meaning) continue
     press.meaning = meaning
+    // All around is new as well, so a finger that strays from the button means no other one.
+    if (found?.closest('dialog') !== press.button?.closest('dialog')) press.box = undefined
     rest(press, button)
   }
 }

@@ -14,6 +14,13 @@ export function takeNoPress(): void {
   timer = window.setTimeout(() => page.classList.remove('resting'), REST_MS)
 }
 
+/** Closes a dialog that nobody has just closed by hand: the page below gets no press that was meant for it. */
+export function endDialog(dialog: HTMLDialogElement): void {
+  if (!dialog.open) return
+  takeNoPress()
+  dialog.close()
+}
+
 document.addEventListener('visibilitychange', () => {
   if (!document.hidden) takeNoPress()
 })

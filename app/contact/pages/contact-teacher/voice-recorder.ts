@@ -1,5 +1,6 @@
 import { closeStream } from '../../../media/kit/close-stream'
 import { openMicrophone } from '../../../media/kit/microphone'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { encodePcm16Wav, VOICE_OUTPUT_SAMPLE_RATE } from '../../shared/pcm-wav-encoder'
 
 export const LONGEST_VOICE_SECONDS = 120
@@ -60,9 +61,9 @@ export function createVoiceRecorder(say: Say) {
     if (!opened) return fail('无法开始录音，请检查麦克风权限。')
     capture = opened
     // The microphone may be pulled out.
-    opened.onended(() => ticket === revision && stop())
+    opened.onended(() => ticket === revision && end())
     began = performance.now()
-    limit = window.setTimeout(stop, MAX_VOICE_RECORDING_MS)
+    limit = window.setTimeout(end, MAX_VOICE_RECORDING_MS)
     status = 'recording'
     say('录音中，请说话...', 'info')
   }
@@ -76,6 +77,12 @@ export function createVoiceRecorder(say: Say) {
     say('正在整理录音，请稍候...', 'info')
     // Lets the page show that text before it is busy.
     setTimeout(() => ticket === revision && finalizeVoiceRecording())
+  }
+
+  /** Stops without a press: one that was about to do so would begin anew. */
+  function end() {
+    takeNoPress()
+    stop()
   }
 
   function finalizeVoiceRecording() {

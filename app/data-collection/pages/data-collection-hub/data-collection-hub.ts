@@ -67,7 +67,7 @@ element('form').onsubmit = (event) => {
   void submit()
 }
 // The form waits for the next pupil then, as after each one.
-whenLeft(WORDS_LEFT_MS, () => filling && open(filling.task))
+whenLeft(WORDS_LEFT_MS, () => filling && openAnew(filling.task))
 
 async function load(): Promise<void> {
   if (!classId) return showInstead('请先登录班级', 'people')
@@ -113,8 +113,13 @@ function open(next: DataCollectionTask) {
   element('description').textContent = next.description
   picker.choose([])
   if (!dialog.open) dialog.showModal()
-  takeNoPress()
   void readSeats()
+}
+
+/** Without a press: nobody's name is chosen any more, and the next press may still have been meant for the one before. */
+function openAnew(task: DataCollectionTask) {
+  takeNoPress()
+  open(task)
 }
 
 function show(next: Filling) {
@@ -188,5 +193,5 @@ async function submit() {
   drawButton()
   if (fault) return say(fault)
   showToast(`${pupil.name}已提交，请下一位同学填写`)
-  open(own.task)
+  openAnew(own.task)
 }

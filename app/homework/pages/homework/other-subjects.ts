@@ -1,5 +1,4 @@
 import { html, render } from 'lit-html'
-import { takeNoPress } from '../../../page-kit/take-no-press'
 import { OTHER_SUBJECTS } from '../../shared/subjects'
 
 /** Offers the subjects that have no button of their own; empty when none was chosen. */
@@ -15,11 +14,9 @@ export function chooseOtherSubject(): Promise<string> {
   )
   document.body.append(dialog)
   dialog.showModal()
-  takeNoPress()
   return new Promise((resolve) => {
     dialog.onclose = () => {
       dialog.remove()
-      takeNoPress()
       resolve(dialog.returnValue)
     }
   })

@@ -6,7 +6,7 @@ import { failure } from '../../../desktop/shared/outcome'
 import { ask, textForPeople } from '../../../page-kit/channels'
 import { showToast } from '../../../page-kit/dialogs'
 import { insteadOfContent } from '../../../page-kit/instead-of-content'
-import { takeNoPress } from '../../../page-kit/take-no-press'
+import { endDialog } from '../../../page-kit/take-no-press'
 import { WORDS_LEFT_MS, whenLeft } from '../../../page-kit/when-left'
 import { pointsStepper } from '../../../registration/kit/points-stepper'
 import type { PetAction } from '../../shared/channels'
@@ -54,20 +54,16 @@ export function createPetDialogs({
     render(nothing, dialog)
     draw()
     if (!dialog.open) dialog.showModal()
-    takeNoPress()
   }
 
-  function close() {
-    shown = undefined
-    if (dialog.open) dialog.close()
-    takeNoPress()
-  }
+  const cancel = () => dialog.close()
+  const end = () => endDialog(dialog)
 
   async function submit(event: Event) {
     event.preventDefault()
     const asked = shown
     if (!asked || running) return
-    if (!asked.action) return close()
+    if (!asked.action) return cancel()
     const entered = new FormData(event.target as HTMLFormElement)
     const action = asked.action((name) => String(entered.get(name) ?? '').trim())
     if (typeof action === 'string') return say(action)
@@ -79,7 +75,7 @@ export function createPetDialogs({
     void done(answer.success && 'studentId' in action.body ? action.body.studentId : '')
     if (shown !== asked) return
     if (!answer.success) return say(answer.message)
-    close()
+    end()
     if (asked.done) showToast(asked.done, { milliseconds: 5000 })
   }
 
@@ -97,7 +93,7 @@ export function createPetDialogs({
         ${body()}
         ${fault ? html`<p class="notice danger" role="alert">${fault}</p>` : nothing}
         <div class="buttons">
-          ${action ? html`<button type="button" class="button quiet" @click=${close}>取消</button>` : nothing}
+          ${action ? html`<button type="button" class="button quiet" @click=${cancel}>取消</button>` : nothing}
           <button class="button" ?disabled=${running}>${running ? '处理中...' : confirm}</button>
         </div>
       </form>`,
@@ -105,17 +101,13 @@ export function createPetDialogs({
     )
   }
 
-  dialog.addEventListener('click', ({ target }) => target === dialog && close())
+  dialog.addEventListener('click', ({ target }) => target === dialog && cancel())
   dialog.addEventListener('close', () => {
     shown = undefined
   })
 
   // It would spend the points of whoever has left it.
-  whenLeft(
-    WORDS_LEFT_MS,
-    () => dialog.open && close(),
-    () => running,
-  )
+  whenLeft(WORDS_LEFT_MS, end, () => running)
 
   const entry = (label: string, name: string, value: string, longest: number) =>
     html`<label class="field"><span>${label}</span>
@@ -246,7 +238,7 @@ export function createPetDialogs({
     })
   }
 
-  return { feed, rename, change, shop, close: () => dialog.open && close() }
+  return { feed, rename, change, shop, close: end }
 }
 
 const failed = (error: unknown) => failure(textForPeople(error) || '宠物操作失败')

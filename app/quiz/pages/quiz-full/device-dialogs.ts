@@ -89,7 +89,7 @@ export function createDeleteDialog({ dialogs, quiz, remove }: Needs & { remove: 
       <p>删除“${device?.name || device?.kind}”在本机的连接记录与当前班级绑定？</p>
       <p>历史作答保留。设备仍通电时会再次被发现，可以重新连接。</p>
       <div class="buttons">
-        <button class="button quiet" @click=${() => dialog.close()}>取消</button>
+        <button class="button quiet" @click=${dialog.cancel}>取消</button>
         <button class="button danger" @click=${() =>
           quiz.attempt(async () => {
             await remove(device?.id ?? '')

@@ -151,7 +151,7 @@ export function createDeviceManager(needs: { dialogs: Dialogs; quiz: QuizConsole
           '编辑 / 绑定',
           () => {
             formOf = state.snapshot?.scope?.key
-            dialog.close()
+            dialog.cancel()
             openForm(assignment)
           },
           { isMain: true },

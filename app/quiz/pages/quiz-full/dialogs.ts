@@ -1,12 +1,15 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
 import { icon } from '../../../page-kit/icons'
-import { takeNoPress } from '../../../page-kit/take-no-press'
+import { endDialog } from '../../../page-kit/take-no-press'
 import type { QuizConsole } from './quiz-console'
 
 export interface QuizDialog {
   open(): void
   /** Opens the dialog again after another one, and keeps what that one has said. */
   reopen(): void
+  /** For a press that only closes it. */
+  cancel(): void
+  /** For when its work is done, or the class has changed. */
   close(): void
   isOpen(): boolean
   element: HTMLDialogElement
@@ -38,16 +41,11 @@ export function createDialogs({ state, say }: Pick<QuizConsole, 'state' | 'say'>
         element,
       )
     }
-    // The page below gets no press that was meant for the dialog.
-    element.addEventListener('close', () => {
-      takeNoPress()
-      closed()
-    })
+    element.addEventListener('close', closed)
     function reopen(): void {
       if (element.open) return
       draw()
       element.showModal()
-      takeNoPress()
     }
     const dialog: QuizDialog = {
       element,
@@ -56,7 +54,8 @@ export function createDialogs({ state, say }: Pick<QuizConsole, 'state' | 'say'>
         reopen()
       },
       reopen,
-      close: () => element.close(),
+      cancel: () => element.close(),
+      close: () => endDialog(element),
       isOpen: () => element.open,
     }
     all.push({ dialog, draw })

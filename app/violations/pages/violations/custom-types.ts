@@ -1,5 +1,4 @@
 import { html, nothing, render } from 'lit-html'
-import { takeNoPress } from '../../../page-kit/take-no-press'
 import { addCustomTypes, LONGEST_TYPE, readCustomTypes, typeNamed } from '../../shared/violation-types'
 
 const keyOf = (classId: string) => `tavrel_custom_violation_types:${classId || 'default'}`
@@ -34,7 +33,6 @@ export function createCustomTypes({ added, changed }: { added: (name: string) =>
     render(nothing, dialog)
     draw()
     dialog.showModal()
-    takeNoPress()
     dialog.querySelector('input')?.focus()
   }
 
