@@ -105,10 +105,10 @@ function forget(isOver: (press: Watched) => boolean): void {
 }
 
 /** Lets the whole window take no press and no key for a moment. */
-export function restWindow(): void {
+export function restWindow(milliseconds: number): void {
   // Else the place that was pressed would rest once more, after the window.
   forget(() => true)
-  windowRestsUntil = performance.now() + REST_MS
+  windowRestsUntil = performance.now() + milliseconds
 }
 
 export const windowRestsAt = (time: number) => time < windowRestsUntil

@@ -8,6 +8,9 @@ import { createPanel } from './panel'
 
 declare const edgeShortcuts: EdgeShortcutsBridge
 
+/** The second press of a double one, on the handle or in the menu, comes sooner; whoever knows the menu presses in it soon after. */
+const DOUBLE_PRESS_MS = 350
+
 // Two windows show this page: the handle that is always there, and the panel that it opens.
 const query = new URLSearchParams(location.search)
 const isPanel = query.get('kind') === 'panel'
@@ -17,8 +20,9 @@ let before: EdgeShortcutsState | undefined
 edgeShortcuts.onState((state) => {
   document.documentElement.style.setProperty('--unit', `${state.scale}px`)
   document.body.className = state.side
+  if (isPanel && before?.view !== state.view) takeNoPress(DOUBLE_PRESS_MS)
   // An entry that comes or goes by itself moves all others under the finger.
-  if (isPanel && (before?.view !== state.view || before.menu.length !== state.menu.length)) takeNoPress()
+  else if (isPanel && before?.menu.length !== state.menu.length) takeNoPress()
   draw(state)
   // The grip is there only after the first state was drawn.
   if (!before) reportDrag(element('grip'), drag)
