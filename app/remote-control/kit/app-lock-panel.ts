@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html'
+import { CODE_LENGTH } from '../../desktop/shared/code-length'
 import type { Outcome } from '../../desktop/shared/outcome'
 import { ask, follow } from '../../page-kit/channels'
 import { createDigitPad } from '../../page-kit/digit-pad'
@@ -33,7 +34,7 @@ export function startAppLockPanel(place: HTMLElement, { badge, tip, unlock, show
     )
   draw(tip)
   const pad = createDigitPad(place.querySelector('.pad') as HTMLElement, {
-    placeholder: '输入 6 位数字密码',
+    placeholder: `输入 ${CODE_LENGTH} 位数字密码`,
     action: '立即解锁',
     done: '解锁成功，正在恢复桌面客户端。',
     send: unlock,

@@ -3,6 +3,7 @@ import { createFeatureWindow } from '../../desktop/main/feature-window'
 import type { MainWindowControl } from '../../desktop/main/main-window'
 import { fromWindow } from '../../desktop/main/senders'
 import type { ExitRequestType } from '../../desktop/main/supervision'
+import { CODE_LENGTH } from '../../desktop/shared/code-length'
 import { failure } from '../../desktop/shared/outcome'
 import type { ExitCodeRequest, ExitFlowState } from '../shared/channels'
 import type { ExitApprovalRequest, ExitPrompt } from './exit-flow'
@@ -37,7 +38,7 @@ export function createExitCodeWindow({ channels, openPage, placement, mainWindow
   channels.answer('get-exit-approval-request', ownPage, () => asked)
   channels.answer('submit-exit-approval-code', ownPage, (typed) => {
     const code = normalizeAppLockCode(typed)
-    if (!code) return failure('请输入教师提供的 6 位退出码。')
+    if (!code) return failure(`请输入教师提供的 ${CODE_LENGTH} 位退出码。`)
     if (code !== expected) return failure('退出码不正确，请重新输入。')
     decide('code')
     return { success: true }

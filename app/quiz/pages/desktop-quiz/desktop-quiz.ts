@@ -12,7 +12,7 @@ import { questionPreview } from '../../../questions/kit/question-preview'
 import { QUESTION_TYPES } from '../../../questions/shared/pushed-question'
 import { timeLeft } from '../../shared/distribution'
 import type { ScreenQuestion, ScreenResult } from '../../shared/screen-quiz'
-import { CODE_LENGTH, createPlay } from './quiz-play'
+import { createPlay, PUPIL_CODE_LENGTH } from './quiz-play'
 import { drawQuestion } from './quiz-question'
 
 const [SOON, VERY_SOON] = [30_000, 10_000]
@@ -161,7 +161,7 @@ function entry() {
       <label class="code">
         <input inputmode="none" autocomplete="off" aria-label="请输入你的3位操作码" .value=${live(code)}
           @input=${({ target }: Event) => play.enterCode((target as HTMLInputElement).value)}>
-        ${Array.from({ length: CODE_LENGTH }, (_, at) => html`<i class=${at === code.length ? 'next' : nothing}>${code[at] ?? ''}</i>`)}
+        ${Array.from({ length: PUPIL_CODE_LENGTH }, (_, at) => html`<i class=${at === code.length ? 'next' : nothing}>${code[at] ?? ''}</i>`)}
       </label>
       <div class="keys" role="group" aria-label="触摸数字键盘">
         ${[...'123456789'].map((digit) => key(digit, () => state.code + digit))}
@@ -220,7 +220,7 @@ window.addEventListener('resize', () => fitToScreen(area))
 whenLeft(
   CODE_LEFT_MS,
   () => play.enterCode(''),
-  () => state.isBusy || (state.deadline > 0 && state.answer !== '' && state.code.length === CODE_LENGTH),
+  () => state.isBusy || (state.deadline > 0 && state.answer !== '' && state.code.length === PUPIL_CODE_LENGTH),
   element('side'),
 )
 // An answer that nobody has put a code to is not the next pupil's.

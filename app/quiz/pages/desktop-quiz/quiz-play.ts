@@ -2,7 +2,7 @@ import { assign } from '../../../desktop/shared/assign'
 import type { Outcome } from '../../../desktop/shared/outcome'
 import type { ScreenAnswer, ScreenQuestion, ScreenQuiz, ScreenResult } from '../../shared/screen-quiz'
 
-export const CODE_LENGTH = 3
+export const PUPIL_CODE_LENGTH = 3
 const RESULT_MS = 3000
 /** How long a quiz may take to come once the school has begun it. */
 const BEGIN_MS = 10_000
@@ -89,7 +89,7 @@ export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNe
     const { quiz, code, answer } = state
     const asked = question()
     if (!quiz || !asked || state.isBusy || state.result) return
-    if (code.length < CODE_LENGTH) return change({ message: '请输入完整的3位操作码' })
+    if (code.length < PUPIL_CODE_LENGTH) return change({ message: '请输入完整的3位操作码' })
     if (!answer) return change({ message: asked.type === 'fill' ? '请输入答案' : '请选择答案' })
     const { classId, sessionId, revision } = quiz
     const answerTime = Math.round((steadyNow() - shownAt) / 1000)
@@ -123,7 +123,7 @@ export function createPlay({ submit, begin, steadyNow, changed, turned }: PlayNe
       change({ answer })
     },
     /** While an answer is on its way, its code stays with it: it may have to be sent again. */
-    enterCode: (code: string) => change(state.isBusy ? {} : { code: code.replace(/\D/g, '').slice(0, CODE_LENGTH) }),
+    enterCode: (code: string) => change(state.isBusy ? {} : { code: code.replace(/\D/g, '').slice(0, PUPIL_CODE_LENGTH) }),
     async start(): Promise<void> {
       const { quiz } = state
       if (!quiz || state.isBusy || state.isBegun) return

@@ -1,4 +1,5 @@
 import { html } from 'lit-html'
+import { CODE_LENGTH } from '../../../desktop/shared/code-length'
 import { ask, tell } from '../../../page-kit/channels'
 import { createDigitPad } from '../../../page-kit/digit-pad'
 import { element } from '../../../page-kit/element'
@@ -10,13 +11,13 @@ takeNoPress()
 drawIcons()
 drawWindowHead()
 createDigitPad(element('pad'), {
-  placeholder: '6 位退出码',
+  placeholder: `${CODE_LENGTH} 位退出码`,
   action: '确认退出码',
   done: '退出码已通过。',
   legible: true,
   send: (code) => ask('submit-exit-approval-code', code),
   beside: html`<button type="button" class="button quiet" @click=${() => tell('cancel-exit-approval')}>取消退出</button>`,
-}).reset('请输入教师提供的 6 位退出码。')
+}).reset(`请输入教师提供的 ${CODE_LENGTH} 位退出码。`)
 
 ask('get-exit-approval-request').then(
   ({ title, requestId, expiresAt }) => {
