@@ -3,7 +3,7 @@
 // - It clicks for the mouse, and for a finger that was alone on the board and soon gone. For all others the page clicks.
 // - It clicks what is there when the finger leaves. If that is something else by then, the page clicks what the finger came down on.
 //   A list that moves later still, or under the mouse, may give the same button to the next name: such a click counts for nobody.
-// - A key that is held, or pressed twice, presses whatever has the focus by then.
+// - A key that is held, or pressed twice, goes to whatever has the focus by then.
 // - On a busy PC the next press begins before the last one is clicked, so each click is held against its own press.
 // - It tells of all fingers the page that has the first one, also of those in its frames. That page tells theirs.
 
@@ -14,6 +14,9 @@ import { hearWindow, isHost, postTo } from './window-messages'
 
 /** No click comes later than this. */
 const LATEST_MS = 5000
+
+/** The others write or move, and may be meant twice wherever the focus is. */
+const PRESSING_KEYS = ['Enter', ' ', 'Escape']
 
 const early = { capture: true, passive: true }
 
@@ -26,7 +29,7 @@ interface BegunPress extends Press {
 /** Presses of the mouse, a pen or a finger that may still become a click, the last one first. */
 let begun: BegunPress[] = []
 /** The last press by a key, and what had the focus then. */
-let keyed: { focus: Element | null; time: number } | undefined
+let keyed: { key: string; focus: Element | null; time: number } | undefined
 
 /** Lets only those clicks through that count. */
 export function followClicks(): void {
@@ -72,12 +75,11 @@ export function followClicks(): void {
   window.addEventListener('keydown', (event) => (windowRestsAt(event.timeStamp) || isSecondKey(event)) && swallow(event), { capture: true })
 }
 
-/** Whether a key that has pressed a button is held or pressed again, and would press what has the focus by now, as in a dialog. */
+/** Whether a key is held, or pressed again, that has moved the focus, as by a dialog that it has opened or closed. */
 function isSecondKey({ key, repeat, timeStamp: time }: KeyboardEvent): boolean {
   const focus = document.activeElement
-  const isPress = key === 'Enter' || key === ' '
-  if (isPress && keyed && keyed.focus !== focus && (repeat || time - keyed.time < REST_MS)) return true
-  keyed = isPress ? { focus, time } : undefined
+  if (keyed?.key === key && keyed.focus !== focus && (repeat || time - keyed.time < REST_MS)) return true
+  keyed = PRESSING_KEYS.includes(key) ? { key, focus, time } : undefined
   return false
 }
 
