@@ -141,13 +141,9 @@ test('sounds, pictures, films and files open from their cards, and files are kep
   await card('谢老师').getByRole('button', { name: '删除' }).click()
   await page.getByRole('dialog').getByRole('button', { name: '删除' }).click()
   await stop.waitFor({ state: 'detached' })
-  assert.deepEqual(
-    (await listOpened(room.client.process)).map(({ how, what }) => [how, what.startsWith(room.userData)]),
-    [
-      ['openPath', true],
-      ['showItemInFolder', true],
-    ],
-  )
+  // Two quick presses may be answered in either order.
+  const opened = (await listOpened(room.client.process)).map(({ how, what }) => `${how} ${what.startsWith(room.userData)}`)
+  assert.deepEqual(opened.sort(), ['openPath true', 'showItemInFolder true'])
 })
 
 test('a corrected file comes beside the first one, and from the inbox and the banner each message opens its own file', async () => {

@@ -33,6 +33,8 @@ test('the tray calls pupils and a group, nobody twice, until the popup is closed
     [{ visible: true, focused: true }],
   )
   assert.equal(await names.count(), 4)
+  // The same key pressed twice in a row would only leave the form.
+  await popup.waitForTimeout(700)
   await popup.locator('body').press('Escape')
   await room.gone('tray-random-call')
 

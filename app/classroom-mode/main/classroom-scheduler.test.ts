@@ -141,7 +141,7 @@ test('a forgotten window holds up no plan, a class at work or in an exam does', 
   assert.equal(happened.length, 5)
 })
 
-test('a reading that stays minimised ends with its plan, or else after a lesson', async (context) => {
+test('a reading that stays minimised ends with its plan, or else after a lesson, and 自习 goes on', async (context) => {
   const { plan, until, happened, scheduler, minimize } = openClass(context)
   await plan('reading', '08:10', '09:10')
   await until('08:11')
@@ -151,7 +151,11 @@ test('a reading that stays minimised ends with its plan, or else after a lesson'
   await until('09:30')
   minimize()
   await until('11:00')
-  assert.deepEqual(happened, ['08:09 soon', '08:10 reading', '09:10 closed', '09:20 noon', '09:20 soon', '10:15 closed'])
+  scheduler.open('study')
+  minimize()
+  await until('16:00')
+  const whole = ['08:09 soon', '08:10 reading', '09:10 closed', '09:20 noon', '09:20 soon', '10:15 closed', '11:00 study']
+  assert.deepEqual(happened, whole)
 })
 
 test('a plan whose time comes while an exam ends begins after it', async (context) => {
