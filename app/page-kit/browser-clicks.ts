@@ -3,7 +3,7 @@
 // - It clicks for the mouse, and for a finger that was alone on the board and soon gone. For all others the page clicks.
 // - It clicks what is there when the finger leaves. If that is something else by then, the page clicks what the finger came down on.
 //   A list that moves later still, or under the mouse, may give the same button to the next name: such a click counts for nobody.
-// - A key that is held, or pressed twice, goes to whatever has the focus by then.
+// - A key that is held, or pressed twice, goes to whatever has the focus by then. So does what somebody types on while a dialog comes.
 // - On a busy PC the next press begins before the last one is clicked, so each click is held against its own press.
 // - It tells of all fingers the page that has the first one, also of those in its frames. That page tells theirs.
 
@@ -30,6 +30,8 @@ interface BegunPress extends Press {
 let begun: BegunPress[] = []
 /** The last press by a key, and what had the focus then. */
 let keyed: { key: string; focus: Element | null; time: number } | undefined
+/** When somebody last typed into a field, or typed on though that had lost the focus. */
+let typedAt = Number.NEGATIVE_INFINITY
 
 /** Lets only those clicks through that count. */
 export function followClicks(): void {
@@ -72,7 +74,21 @@ export function followClicks(): void {
   )
   // So it may have ticked a box, which leaves no trace in the document.
   window.addEventListener('change', look, early)
-  window.addEventListener('keydown', (event) => (windowRestsAt(event.timeStamp) || isSecondKey(event)) && swallow(event), { capture: true })
+  window.addEventListener(
+    'keydown',
+    (event) => (windowRestsAt(event.timeStamp) || isTypedOn(event) || isSecondKey(event)) && swallow(event),
+    { capture: true },
+  )
+}
+
+/** Whether a key was meant for a field, and would press a button of a dialog that has come meanwhile: nobody would have read that. */
+function isTypedOn({ key, timeStamp: time }: KeyboardEvent): boolean {
+  const isInField = !!document.activeElement?.matches(TYPED)
+  const isLate = !isInField && time - typedAt < REST_MS
+  // Whoever leaves a field by this key knows where the next one goes.
+  if (key === 'Tab') typedAt = Number.NEGATIVE_INFINITY
+  else if (isInField || isLate) typedAt = time
+  return isLate && PRESSING_KEYS.includes(key)
 }
 
 /** Whether a key is held, or pressed again, that has moved the focus, as by a dialog that it has opened or closed. */

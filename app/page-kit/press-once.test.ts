@@ -117,6 +117,19 @@ test('a dialog that a press has opened takes what is meant for it at once, but n
   assert.equal(await pressed(page), 'left')
 })
 
+test('whoever types on while a message comes up does not close it unread', async () => {
+  const page = await open(`html\`<input><dialog id="box"><button @click=\${press('知道了')}>知道了</button></dialog>\``)
+  await page.locator('input').focus()
+  await page.keyboard.type('第 1 ')
+  await page.evaluate('box.showModal()')
+  await page.keyboard.type('2 3\n')
+  await page.keyboard.press('Escape')
+  assert.deepEqual([await pressed(page), await page.evaluate('box.open')], ['', true])
+  await page.waitForTimeout(750)
+  await page.keyboard.press('Enter')
+  assert.equal(await pressed(page), '知道了')
+})
+
 test('a field that a press has brought takes the focus only with a press that is meant for it', async () => {
   const page = await open(
     `state.on ? html\`<input style="height: 60px">\` : html\`<button @click=\${press('a', { on: true })}>改名</button>\``,
