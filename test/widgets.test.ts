@@ -46,6 +46,17 @@ test('widgets stand where the class left them, make room for the main window, an
   await (await room.page('course-display-unified')).getByText('上课中').waitFor()
   assert.deepEqual(await placeOf(room, 'course-display-unified'), left)
 
+  // The second of two presses on the folded board does not close it, though that button comes up under the finger.
+  const fold = board.locator(READY).getByRole('button', { name: '折叠' })
+  await fold.click()
+  const strip = await board.getByRole('button', { name: '请假缺勤' }).boundingBox()
+  assert.ok(strip)
+  for (const _ of ['first', 'second']) {
+    await room.screen.mouse.click(strip.x + strip.width - 18, strip.y + 22)
+    await board.getByText('丁诺').waitFor()
+  }
+  await fold.click()
+
   await shell.evaluate(() => desktop.tell('logout'))
   for (const page of ['leave-attendance-floating', 'course-display-unified', 'ai-floating-icon']) await room.gone(page)
   await room.page('login')
@@ -68,7 +79,7 @@ test('widgets are opened, closed and switched off in the settings centre', async
   await shell.getByRole('button', { name: '还原' }).click()
   await folded.click()
   await board.getByText('陈思远').waitFor()
-  await board.getByRole('button', { name: '折叠' }).click()
+  await board.locator(READY).getByRole('button', { name: '折叠' }).click()
   for (const tab of ['侧边快捷入口', '课程悬浮', '倒计时', '请假缺勤悬浮']) await openSettings(room, '桌面与悬浮', tab)
   await settings.getByRole('radio', { name: '一直显示' }).click()
   await press('保存请假缺勤设置')

@@ -5,6 +5,7 @@ import { ask, listen, tell } from '../../../page-kit/channels'
 import { element } from '../../../page-kit/element'
 import { drawIcons } from '../../../page-kit/icons'
 import { jointedName } from '../../../page-kit/jointed-name'
+import { takeNoPress } from '../../../page-kit/take-no-press'
 import { floatPanel } from '../../kit/floating-panel'
 import { awayPupils } from '../../shared/leave-board'
 
@@ -18,7 +19,11 @@ drawIcons()
 floatPanel(board)
 element('close').onclick = () => tell('close-leave-attendance-window')
 element('fold').onclick = () => fold(true)
-element('handle').onclick = () => fold(false)
+element('handle').onclick = () => {
+  // The window grows to the left, and has the button that closes it under the finger then.
+  takeNoPress()
+  fold(false)
+}
 refresh.onclick = async () => {
   refresh.disabled = true
   refresh.classList.add('syncing')
