@@ -332,6 +332,24 @@ test('a question of the morning that nobody has answered does not come back in t
   assert.deepEqual([room.windows(), room.missed, room.confirmation.ownRecord().kept.active], [0, ['morning-0'], null])
 })
 
+test("the afternoon's question takes the place of the morning's before the school has told the time, and notes it as missed", async (context) => {
+  const room = openClass(context)
+  room.confirmation.ownRecord().kept.config = { plans: { ...plans, noon: plan('13:00') } }
+  await room.pass(MINUTE)
+  room.confirmation.ready()
+  room.restart()
+  room.hearSchoolTime(false)
+  await room.clock.advance(299 * MINUTE)
+  await room.pass(1000)
+  room.confirmation.ready()
+  assert.deepEqual([room.task()?.session, room.missed], ['noon', ['morning-0']])
+  // It is kept anew each time it comes up, and takes nobody's place then.
+  room.restart()
+  await room.pass(1000)
+  room.confirmation.ready()
+  assert.deepEqual([room.task()?.session, room.missed], ['noon', ['morning-0']])
+})
+
 test('a question that is asked just before noon has its time', async (context) => {
   const room = openClass(context)
   room.confirmation.ownRecord().kept.config = { plans: { morning: plan('11:57'), noon: { ...plan('12:30'), enabled: false } } }

@@ -108,8 +108,12 @@ export function createConfirmation<
   /** Keeps a task for later, as it is now. One that nobody has seen opens anew instead. */
   function keep({ task, record, isShown, isDone }: OwnPopup): void {
     if (task.preview || !task.session || !isShown || isDone) return
-    record.kept.active = task
-    void record.file.save()
+    const { kept, file } = record
+    const { active } = kept
+    // Until the school has told the time, an earlier question is kept though its own time is over. The next one takes its place.
+    if (active && active.id !== task.id && (isOver(active) || isPast({ record, task: active }))) rules.missed?.(kept, active)
+    kept.active = task
+    void file.save()
   }
 
   /** Closes the popup, which comes back later. */
