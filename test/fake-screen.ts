@@ -139,8 +139,8 @@ export function openFakeScreen() {
     quit: () => (quiting = true),
     /** Pages do not come up from now on, or do again. */
     hang: (on: boolean) => (hangs = on),
-    putAside(title: string) {
-      open(title).isPutAside = true
+    putAside(title: string, is = true) {
+      open(title).isPutAside = is
       look()
     },
   }

@@ -173,6 +173,28 @@ const LESSONS: Record<string, Lesson> = {
     happens: { '0:00': ({ quiz }) => quiz(true), '1:00': film('film', 60, 600) },
     seen: ['1:00 film', '11:01 film makes room', '12:00 -film'],
   },
+  'a film that somebody brings back during a quiz stays in front of it, and makes room for the next one': {
+    happens: {
+      '0:00': film('film', 300, 600),
+      '1:00': ({ putAside }) => putAside('film'),
+      '2:00': ({ quiz }) => quiz(true),
+      '3:00': ({ putAside, play }) => {
+        putAside('film', false)
+        play('film')
+      },
+      '4:00': ({ quiz }) => quiz(true),
+      '5:00': ({ quiz }) => quiz(false),
+    },
+    seen: [
+      '0:00 film',
+      '1:00 film pauses',
+      '4:00 film pauses',
+      '4:00 film makes room',
+      '5:00 film plays',
+      '5:00 film is back',
+      '15:59 -film',
+    ],
+  },
   'a film goes on when somebody minimises the message in front of it': {
     happens: { '0:00': film('film', 60, 600), '1:00': text('text', 300), '2:00': ({ putAside }) => putAside('text') },
     seen: ['0:00 film', '1:00 text', '1:00 film pauses', '2:00 film plays', '6:00 -text', '11:59 -film'],

@@ -66,6 +66,8 @@ export function createMessageTurn({
   onSeen?: () => void
 }) {
   const arrivedAt = clock.steadyNow()
+  /** When it was last wanted on the screen: as it was sent, or as somebody has brought it back from the taskbar. */
+  let wantedAt = arrivedAt
   /** What the message still has of its own time. */
   let restMs = ownMs
   /** How much of it was spent since the message has last come to the screen. */
@@ -121,6 +123,7 @@ export function createMessageTurn({
     const film = filmIn(next, now)
     count(now)
     sight = next
+    if (isMinimized(next)) wantedAt = now
     if (!isCovered(next)) noteSeen()
     const leftMs = Math.max(0, next.waiting ? Math.min(restMs, BANNER_ROTATION_MS - spentMs) : restMs)
     const runs = hasBegun && !isCovered(next) && !isFilmOn()
@@ -164,11 +167,11 @@ export function createMessageTurn({
     /** Whether others may come in front of it: its film has gone on for the message's own time. */
     givesWay,
     /**
-     * Whether the message makes room for what a teacher has started at this moment. What was there before the message stays behind it,
-     * until its film has ended.
+     * Whether the message makes room for what a teacher has started at this moment. What was there before the message was wanted stays
+     * behind it, until its film has ended.
      */
     makesRoomFor(startedAt: number): boolean {
-      if (startedAt <= arrivedAt) return sight.hasEnded === true
+      if (startedAt <= wantedAt) return sight.hasEnded === true
       return hasFilm || watchedMs + ownMs - restMs >= READ_MS
     },
     /** Whether it has made room, and its window is to be hidden until that is over. */
