@@ -100,7 +100,14 @@ test('a film waits behind a question that devices answer, and is back as soon as
   assert.equal(await inSight(room, 'quiz-full'), 'quiz-full')
   await quiz.control('stop')
   assert.equal(await inSight(room, 'quiz-full'), 'quiz-full')
+  const taskbar = room.screen.getByRole('button', { name: '无线作答' })
+  for (const seen of ['fullscreen', 'quiz-full']) {
+    await taskbar.dispatchEvent('click')
+    await quiz.page.waitForFunction((is) => document.hidden === is, seen === 'fullscreen')
+    assert.equal(await inSight(room, seen), seen)
+  }
   await quiz.ask('wireless-quiz-window', { action: 'close' })
+  await room.gone('quiz-full')
   assert.equal(await inSight(room, 'fullscreen'), 'fullscreen')
 })
 

@@ -208,7 +208,11 @@ export function createQuiz(core: Core, { start, connection, classData, mainWindo
   })
 
   /** Whether the class answers with its devices, or still sees how it has answered. */
-  const isOnView = () => opened?.service.isAsking() || presentation.snapshot().visible || consoleWindow.current()?.isVisible()
+  function isOnView(): boolean {
+    const ownWindow = consoleWindow.current()
+    const isRead = ownWindow?.isVisible() === true && !ownWindow.isMinimized()
+    return isRead || presentation.snapshot().visible || opened?.service.isAsking() === true
+  }
   stage.report(() => {
     const quiz = { kind: 'quiz', origin: 'local', state: 'shown', corner: screenQuiz.corner() ?? presentation.corner() } as const
     const now: Appearance[] = []
