@@ -44,6 +44,7 @@ const WITHOUT_CLASS_DATA = {
   accepts: () => true,
   delta: () => {},
   sync: async () => {},
+  lessonNow: () => undefined,
   called:
     () =>
     ({ name }: { name: string }) =>

@@ -21,6 +21,7 @@ export function openFakeScreen() {
   let isOnPhone = false
   /** When a teacher has started a quiz; undefined without one. */
   let quizSince: number | undefined
+  let lesson: number | undefined
   const log: string[] = []
   const note = (what: string) => log.push(`${clock.now()} ${what}`)
   /** In the order in which they came. */
@@ -70,6 +71,7 @@ export function openFakeScreen() {
     onWaiting: look,
     onError: (error) => log.push(`error ${(error as Error).message}`),
     clock: { now: () => clock.now() + ahead, steadyNow: clock.now, after: clock.after },
+    lessonNow: () => lesson,
   })
 
   function hiddenBy(window: FakeWindow, turn: MessageTurn) {
@@ -134,6 +136,8 @@ export function openFakeScreen() {
       quizSince = isOn ? clock.now() : undefined
       look()
     },
+    /** The bell rings. */
+    beginLesson: () => (lesson = clock.now()),
     pause: (title: string) => open(title).film.pause(),
     play: (title: string) => open(title).film.play(),
     quit: () => (quiting = true),

@@ -1,4 +1,5 @@
 import { app, type BrowserWindow, screen } from 'electron'
+import type { ClassData } from '../../class-data/main'
 import type { Connection } from '../../connection/main/connection'
 import type { AuthData } from '../../connection/shared/auth'
 import { broadcastMetadata } from '../../connection/shared/broadcast-sender'
@@ -37,7 +38,8 @@ type BroadcastEvents = BroadcastWindowEvents & {
   answered: (messageId: string) => void
 }
 
-export interface BroadcastNeeds extends Pick<BroadcastIntakeNeeds, 'classData'> {
+export interface BroadcastNeeds {
+  classData: BroadcastIntakeNeeds['classData'] & Pick<ClassData, 'lessonNow'>
   connection: Connection
   media: Pick<Media, 'receiveFile'>
   remoteControl: Pick<BroadcastFrameNeeds, 'executeRemoteSystemControlAction'>
@@ -84,6 +86,7 @@ export function createBroadcast(core: Core, needs: BroadcastNeeds) {
     onWaiting: windows.look,
     onError: (error) => console.warn('[broadcast] unable to open queued display:', error),
     clock,
+    lessonNow: () => needs.classData.lessonNow()?.start,
   })
   const fileAddress = createFileAddress({
     legacyHost: () => text(settings.getSync('legacyFileServer')),
