@@ -44,7 +44,8 @@ export function createKeptQueue<Commit extends { id: string }>(
     /** Stores a commit and sends it. Throws, in words for people, when neither can be done. */
     async add(commit: Commit): Promise<Sent> {
       const own = records.own() ?? refuse('请先登录班级')
-      queue.ensureRoom(own)
+      // What is there already only takes its own place again.
+      if (!own.kept.pending.some(({ payload }) => payload.id === commit.id)) queue.ensureRoom(own)
       return queue.add(own, commit)
     },
   }

@@ -97,6 +97,15 @@ test('what a class has handed in waits for this class, also through a restart', 
   assert.deepEqual(await sentIn(2), ['王一诺B'])
 })
 
+test('a practice that waits among as many as there is room for can be handed in again', async (context) => {
+  const { room, start } = openClass(context)
+  const handIn = start()
+  room.answers = { 王一诺: failed(0, 'unreachable') }
+  for (let count = 1; count <= 60; count++) await assert.rejects(handIn('王一诺', 'B', `${count}`), /稍后自动补交/)
+  await assert.rejects(handIn('王一诺', 'B', '61'), /请先联网/)
+  await assert.rejects(handIn('王一诺', 'B', '60'), /稍后自动补交/)
+})
+
 test('whoever hands in while others are on their way gets his own result, and only the last of several names is sent', async (context) => {
   const { room, start, sentIn } = openClass(context)
   const handIn = start()

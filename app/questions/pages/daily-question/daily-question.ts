@@ -27,11 +27,7 @@ const isBusy = () => state.isBusy
 const isLeft = whenLeft(CHOICE_LEFT_MS, () => state.stage !== 'result' && practice.forgetPupil(), isBusy)
 // What a pupil has answered may be explained to the class.
 whenLeft(LESSON_MS, practice.forgetPupil, isBusy)
-listen('practice-ended', (late) => {
-  practice.takeLate(late)
-  // The result of a pupil who has gone is not for the next one.
-  if (isLeft()) practice.forgetPupil()
-})
+listen('practice-ended', practice.takeLate)
 // A page that has just opened may only now learn which day it is: what somebody is at stays.
 onSchoolDay(() => isLeft() && practice.forget())
 draw()

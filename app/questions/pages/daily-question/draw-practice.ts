@@ -163,8 +163,9 @@ export function createPracticeView(practice: Practice): () => void {
   }
 
   // Whoever answers needs the room that the settings take. They close only once the press has ended, or else the pressed button would
-  // move away.
-  for (const moment of ['click', 'input']) area.addEventListener(moment, () => state.areFiltersOpen && practice.openFilters(false))
+  // move away. Where the answers are handed in, they stay open for the next one to choose his name.
+  for (const moment of ['click', 'input'])
+    area.addEventListener(moment, () => state.areFiltersOpen && !state.handedIn && practice.openFilters(false))
   const fitAll = () => {
     for (const each of document.querySelectorAll<HTMLElement>('.question-area')) fitToScreen(each)
   }

@@ -43,8 +43,8 @@ export interface PracticeState {
   answers: Map<string, PracticeAnswer>
   /** Names the answers of one pupil, or of the class, whenever they are handed in. */
   attemptId: string
-  /** The answers were handed in, and the school has not taken them yet. */
-  isHandedIn: boolean
+  /** What was handed in, while the school has not answered it. */
+  handedIn?: Attempt
   /** When the pack was opened, by the page's own time. */
   startedAt: number
   result?: DailyAttemptResult
@@ -73,7 +73,6 @@ export const newPractice = (): PracticeState => ({
   index: 0,
   answers: new Map(),
   attemptId: '',
-  isHandedIn: false,
   startedAt: 0,
   teacherId: '',
   isRecorded: false,
