@@ -126,6 +126,14 @@ export function lessonAt(periodRows: unknown, at: number): LessonTime | undefine
 export const lessonAfter = (periodRows: unknown, at: number): LessonTime | undefined =>
   lessonTimes(periodRows).find(({ start }) => chinaMinutes(at) < start)
 
+/** A lesson that begins from then on is the afternoon's. Before that, a school may have entered its rest at noon like a lesson. */
+const AFTERNOON_BEGINS = 13 * 60
+export const USUAL_AFTERNOON = 14 * 60
+
+/** When the afternoon's lessons begin by the school's bells, in minutes since midnight; the usual time where it has entered none. */
+export const afternoonStart = (periodRows: unknown): number =>
+  lessonTimes(periodRows).find(({ start }) => start >= AFTERNOON_BEGINS)?.start ?? USUAL_AFTERNOON
+
 /** After a lesson the class first packs up and listens; before the next one it sits down. In minutes. */
 const BREAK = { after: 2, before: 1 }
 

@@ -54,7 +54,7 @@ export function createConfirmation<
   const ensureOwn = (record: OwnRecord) => void (records.own() === record || refuse('班级已切换'))
   const loadContext = createSchoolContext<Session, Kept>({ clock, connection, ownRecord, rules })
   const popup = createPopupWindow<Task, Kept>(core, place, { rules, closed: keep })
-  const schedule = createSchedule<Session, Config, Kept>({ clock, classData, due: rules.due })
+  const schedule = createSchedule<Session, Config, Kept>({ clock, classData, ...rules })
   const { withoutOld, noteFired, wait, next } = schedule
   let isOpening = false
   /** The task whose popup has only made room for something, and comes back as it was. */

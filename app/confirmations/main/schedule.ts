@@ -25,10 +25,12 @@ export function createSchedule<
   clock,
   classData,
   due,
+  noonEnds,
 }: {
   clock: Clock
   classData: Pick<ClassData, 'lessonNow'>
   due: (config: Config, at: number) => DueSession<Session>[]
+  noonEnds?: () => number
 }) {
   type OwnRecord = ClassRecord<Kept>
   const attempts = new Map<string, number>()
@@ -39,6 +41,8 @@ export function createSchedule<
   const lateness = ({ kept }: OwnRecord, { date, session }: Pick<DueSession<Session>, 'date' | 'session'>) =>
     clock.now() - chinaMoment(date, kept.config.plans[session].time)
 
+  const isItsPartOfDay = ({ kept }: OwnRecord, session: Session) => isPartOf(kept.config.plans, session, clock.now(), noonEnds)
+
   /**
    * Whether a question that waits may come now. It belongs to its part of the day. One that the school did not open in time disturbs no
    * lesson that has begun since.
@@ -47,7 +51,7 @@ export function createSchedule<
     if (lateness(record, due) < SOON_MS) return true
     const { plans } = record.kept.config
     const lesson = due.isMissed ? classData.lessonNow() : undefined
-    return isPartOf(plans, due.session, clock.now()) && (!lesson || lesson.start <= (minutes(plans[due.session].time) ?? 0))
+    return isItsPartOfDay(record, due.session) && (!lesson || lesson.start <= (minutes(plans[due.session].time) ?? 0))
   }
 
   /** Drops what is older than 30 days from a record by days. */
@@ -65,7 +69,7 @@ export function createSchedule<
     /** Whether the part of the day is over to which a session of today belongs. What was asked just before its end has its time. */
     isPast(record: OwnRecord, { date, session }: { date: string; session: Session | null }): boolean {
       if (session === null || date !== chinaDate(clock.now())) return false
-      return lateness(record, { date, session }) >= LATE_MS && !isPartOf(record.kept.config.plans, session, clock.now())
+      return lateness(record, { date, session }) >= LATE_MS && !isItsPartOfDay(record, session)
     },
 
     /** Notes that a session has had its popup, which does not come by itself any more. */

@@ -46,7 +46,7 @@ type HygienePopup = Popup<
 export interface HygieneConfirmationNeeds {
   confirmations: Confirmations
   connection: Pick<Connection, 'request'>
-  classData: Pick<ClassData, 'called' | 'getClassDataCache' | 'isBreak'>
+  classData: Pick<ClassData, 'afternoonStart' | 'called' | 'getClassDataCache' | 'isBreak'>
 }
 
 /** Shows whose turn it is to clean, until somebody says that it is done. */
@@ -121,6 +121,7 @@ export function createHygieneConfirmation(core: Core, { confirmations, connectio
     // Nobody cleans while the class reads or answers its teacher, and this question cannot be closed.
     hasToWait: () =>
       stage.now().some(({ kind, fillsScreen }) => (kind === 'session' && fillsScreen) || (ASKED.includes(kind) && !classData.isBreak())),
+    noonEnds: classData.afternoonStart,
     isAtWork: ({ startAt }) => clock.now() - startAt < LESSON_MS,
     restore: (task) => task,
     missed(kept, { date }) {
