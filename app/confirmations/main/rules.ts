@@ -70,7 +70,7 @@ export interface ConfirmationRules<
   isWanted?(task: Task): boolean
   /** Whether the class may still be about what it was asked, though that part of the day is over. */
   isAtWork?(task: Task): boolean
-  /** When what is asked at noon is over, in minutes since midnight. */
+  /** Until when noon lasts at least, also for what is asked before twelve. In minutes since midnight. */
   noonEnds?(): number
   /** Whether the class does something now that it has to wait for, besides what every question waits for. */
   hasToWait?(): boolean
